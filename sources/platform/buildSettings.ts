@@ -1,0 +1,42 @@
+/**
+ * Everything that a build can set, under one roof. The bundler replaces each `process.env.…` below by
+ * the value of the build, so every name has to stand written out in full. Empty text counts as unset.
+ */
+function text(value: string | undefined): string | null {
+  const trimmed = value?.trim();
+  return trimmed ? trimmed : null;
+}
+
+export const buildSettings = {
+  /** "release" (the default), "stable" or "development". */
+  productProfile: text(process.env.EXPO_PUBLIC_ZANVO_PRODUCT_PROFILE),
+  releaseVersion: text(process.env.EXPO_PUBLIC_ZANVO_RELEASE_VERSION),
+
+  browserServerUrl: text(process.env.EXPO_PUBLIC_ZANVO_BROWSER_SERVER_URL),
+  zodaServerUrl: text(process.env.EXPO_PUBLIC_ZANVO_ZODA_SERVER_URL),
+  serverUrl: text(process.env.EXPO_PUBLIC_ZANVO_SERVER_URL),
+
+  signalingEndpoint:
+    text(process.env.EXPO_PUBLIC_ZANVO_SIGNALING_ENDPOINT) ??
+    "wss://signaling.zanvo.example/connect",
+  stunServers: (
+    text(process.env.EXPO_PUBLIC_ZANVO_STUN_SERVERS) ??
+    "stun:stun1.zanvo.example:3478,stun:stun2.zanvo.example:3478"
+  )
+    .split(",")
+    .map((server) => server.trim()),
+  pairingRelayUrl:
+    text(process.env.EXPO_PUBLIC_ZANVO_PAIRING_RELAY_URL) ?? "https://pairing.zanvo.example",
+
+  /** Where the published mobile UI comes from. */
+  packagesOrigin:
+    text(process.env.EXPO_PUBLIC_ZANVO_PACKAGES_ORIGIN) ?? "https://packages.zanvo.example",
+  webFontService:
+    text(process.env.EXPO_PUBLIC_ZANVO_WEB_FONT_SERVICE) ?? "https://fonts.zanvo.example",
+
+  /** Milliseconds before a loading state shows; the controls have their own default. */
+  loadingRevealDelay: text(process.env.EXPO_PUBLIC_ZANVO_LOADING_REVEAL_DELAY),
+
+  /** Makes the browser build run as the phone. */
+  runAsPhone: process.env.EXPO_PUBLIC_ZANVO_RUN_AS_PHONE === "1",
+} as const;

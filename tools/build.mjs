@@ -1,0 +1,37 @@
+/** Bundles the client for the phone (Hermes bytecode) and for the browser, side by side. */
+import { spawn } from "node:child_process";
+import { fileURLToPath } from "node:url";
+import { localSettings } from "./localSettings.mjs";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+
+export function bundle(platform, outputFolder, settings = {}) {
+  return new Promise((resolve, reject) => {
+    const expo = spawn(
+      process.execPath,
+      ["node_modules/expo/bin/cli", "export", "--platform", platform, "--output-dir", outputFolder],
+      {
+        cwd: root,
+        stdio: ["ignore", "inherit", "inherit"],
+        env: { ...process.env, ...settings, CI: "1", EXPO_OFFLINE: "1", EXPO_NO_TELEMETRY: "1" },
+      },
+    );
+    expo.on("error", reject);
+    expo.on("exit", (exit) =>
+      exit === 0 ? resolve() : reject(new Error(`The ${platform} bundle could not be built.`)),
+    );
+  });
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const builds = await Promise.allSettled([
+    bundle("android", "build/android"),
+    bundle("web", "build/phone-in-browser", localSettings()),
+  ]);
+  for (const build of builds) {
+    if (build.status === "rejected") {
+      console.error(build.reason.message);
+      process.exitCode = 1;
+    }
+  }
+}

@@ -1,0 +1,13 @@
+/** The build settings under which a client talks to the local platform, and runs as the phone in a browser. */
+export const LOCAL_PLATFORM_PORT = 13040;
+
+export function localSettings() {
+  const platform = `127.0.0.1:${LOCAL_PLATFORM_PORT}`;
+  return {
+    EXPO_PUBLIC_ZANVO_RUN_AS_PHONE: "1",
+    EXPO_PUBLIC_ZANVO_SIGNALING_ENDPOINT: `ws://${platform}/connect`,
+    EXPO_PUBLIC_ZANVO_STUN_SERVERS: "none",
+    EXPO_PUBLIC_ZANVO_PAIRING_RELAY_URL: `http://${platform}`,
+    EXPO_PUBLIC_ZANVO_PACKAGES_ORIGIN: `http://${platform}`,
+  };
+}

@@ -1,0 +1,30 @@
+import { defineConfig } from "vitest/config";
+import { bundlerDefines, inlinedPackages, viteResolve } from "./tools/viteResolve.mjs";
+
+export default defineConfig({
+  resolve: viteResolve(true),
+  define: bundlerDefines,
+  test: {
+    server: { deps: { inline: inlinedPackages } },
+    testTimeout: 10_000,
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "node",
+          environment: "node",
+          include: ["{sources,packages,dev,tools}/**/*.test.ts"],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "screen",
+          environment: "jsdom",
+          include: ["sources/**/*.test.tsx"],
+          setupFiles: ["./sources/testing/screenSetup.ts"],
+        },
+      },
+    ],
+  },
+});
