@@ -1,0 +1,61 @@
+import { expect, test, vi } from "vitest";
+import {
+  abortError,
+  delay,
+  isAbortError,
+  linkAbort,
+  onAbort,
+  raceWithSignal,
+  withTimeLimit,
+} from "./abort";
+
+const never = new Promise<never>(() => undefined);
+
+test("an abort ends the wait with the signal's reason, or with an AbortError when it has none of its own", async () => {
+  const reason = new Error("The person left.");
+  await expect(raceWithSignal(never, AbortSignal.abort(reason))).rejects.toBe(reason);
+  await expect(raceWithSignal(never, AbortSignal.abort("text"), "Stopped.")).rejects.toMatchObject({
+    name: "AbortError",
+    message: "Stopped.",
+  });
+  expect(isAbortError(abortError())).toBe(true);
+  expect(isAbortError(new Error("AbortError"))).toBe(false);
+});
+
+test("no listener stays on the signal once the wait is over", async () => {
+  const { signal } = new AbortController();
+  const removed = vi.spyOn(signal, "removeEventListener");
+  expect(await raceWithSignal(Promise.resolve(1), signal)).toBe(1);
+  expect(removed).toHaveBeenCalledTimes(1);
+});
+
+test("a time limit fails with the caller's error and leaves a settled promise alone", async () => {
+  await expect(withTimeLimit(never, 1, () => new Error("Too slow."))).rejects.toThrow("Too slow.");
+  await expect(withTimeLimit(Promise.resolve(1), 1, () => new Error())).resolves.toBe(1);
+});
+
+test("a linked signal follows any of its sources until it is released", async () => {
+  const sources = [new AbortController(), new AbortController()];
+  const followed = linkAbort(sources.map(({ signal }) => signal));
+  sources[1]?.abort(new Error("second"));
+  expect(followed.signal.reason).toEqual(new Error("second"));
+
+  const released = linkAbort([sources[0]?.signal], {
+    milliseconds: 1,
+    reason: () => new Error("late"),
+  });
+  released.release();
+  sources[0]?.abort();
+  await delay(5);
+  expect(released.signal.aborted).toBe(false);
+});
+
+test("an aborted delay ends at once", async () => {
+  const controller = new AbortController();
+  const waiting = delay(60_000, controller.signal);
+  controller.abort();
+  await expect(waiting).rejects.toMatchObject({ name: "AbortError" });
+  const heard = vi.fn();
+  onAbort(controller.signal, heard);
+  expect(heard).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,62 @@
+import { expect, test, vi } from "vitest";
+import { createKeyedQueue, createSerialQueue, createSharedOperations } from "./concurrency";
+
+test("callers of one key share a run; after it, or once forgotten, the next call starts anew", async () => {
+  const operations = createSharedOperations<string, number>();
+  let calls = 0;
+  const operation = async (): Promise<number> => ++calls;
+
+  const [first, second] = await Promise.all([
+    operations.run("a", operation),
+    operations.run("a", operation),
+  ]);
+  expect([first, second]).toEqual([1, 1]);
+  expect(await operations.run("a", operation)).toBe(2);
+
+  const running = operations.run("a", operation);
+  operations.forget("a");
+  const renewed = operations.run("a", operation);
+  expect(await running).toBe(3);
+  expect(operations.pending("a")).toBe(renewed);
+  expect(await renewed).toBe(4);
+});
+
+test("a failed shared run reaches every caller and is not kept", async () => {
+  const operations = createSharedOperations<string, number>();
+  const fail = (): never => {
+    throw new Error("refused");
+  };
+  const waiting = [operations.run("a", fail), operations.run("a", async () => 1)];
+  for (const result of waiting) await expect(result).rejects.toThrow("refused");
+  expect(await operations.run("a", async () => 1)).toBe(1);
+});
+
+test("a serial queue keeps order and outlives failures", async () => {
+  const enqueue = createSerialQueue();
+  const order: number[] = [];
+  const slow = enqueue(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    order.push(1);
+  });
+  const failing = enqueue(() => {
+    order.push(2);
+    throw new Error("second");
+  });
+  const last = enqueue(() => order.push(3));
+  await expect(failing).rejects.toThrow("second");
+  await Promise.all([slow, last]);
+  expect(order).toEqual([1, 2, 3]);
+});
+
+test("a keyed queue holds up only the same key", async () => {
+  const enqueue = createKeyedQueue<string>();
+  let release = (): void => undefined;
+  const held = enqueue("a", () => new Promise<void>((resolve) => (release = resolve)));
+  const sameKey = vi.fn();
+  const waiting = enqueue("a", sameKey);
+  await enqueue("b", () => undefined);
+  expect(sameKey).not.toHaveBeenCalled();
+  release();
+  await Promise.all([held, waiting]);
+  expect(sameKey).toHaveBeenCalledTimes(1);
+});

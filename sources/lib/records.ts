@@ -1,0 +1,61 @@
+/** Reading records that come from servers, peers and storage. */
+export type UnknownRecord = Readonly<Record<string, unknown>>;
+
+/** An object with named fields: neither null nor a list. */
+export function isRecord(value: unknown): value is UnknownRecord {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** The record's own field, never an inherited one such as "constructor". */
+export function ownValue(record: object, key: string): unknown {
+  return Object.hasOwn(record, key) ? (record as UnknownRecord)[key] : undefined;
+}
+
+/** Looks a name up in a table; names that the table only inherits are absent. */
+export function lookUp<Value>(
+  table: Readonly<Record<string, Value>>,
+  key: string,
+): Value | undefined {
+  return Object.hasOwn(table, key) ? table[key] : undefined;
+}
+
+/** Every required key is there and no key beyond the required and the optional ones. */
+export function hasExactKeys(
+  record: object,
+  required: readonly string[],
+  optional: readonly string[] = [],
+): boolean {
+  const keys = Object.keys(record);
+  return (
+    required.every((key) => Object.hasOwn(record, key)) &&
+    keys.every((key) => required.includes(key) || optional.includes(key))
+  );
+}
+
+/** U+0000 to U+001F and U+007F. */
+export function hasControlCharacters(text: string): boolean {
+  for (let index = 0; index < text.length; index += 1) {
+    const code = text.charCodeAt(index);
+    if (code < 32 || code === 127) return true;
+  }
+  return false;
+}
+
+/** Text of `minimum` to `maximum` UTF-16 code units without control characters. */
+export function isBoundedText(value: unknown, maximum: number, minimum = 1): value is string {
+  return (
+    typeof value === "string" &&
+    value.length >= minimum &&
+    value.length <= maximum &&
+    !hasControlCharacters(value)
+  );
+}
+
+/** The value that the JSON text stands for, or undefined when it is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

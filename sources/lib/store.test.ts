@@ -1,0 +1,58 @@
+import { expect, test, vi } from "vitest";
+import { createListeners, createStore } from "./store";
+
+test("listeners hear each change once, and an identical value is no change", () => {
+  const store = createStore({ count: 1 });
+  const listener = vi.fn();
+  const unsubscribe = store.subscribe(listener);
+  const before = store.getSnapshot();
+
+  store.update((current) => current);
+  expect(listener).not.toHaveBeenCalled();
+  expect(store.getSnapshot()).toBe(before);
+
+  store.set({ count: 2 });
+  unsubscribe();
+  store.set({ count: 3 });
+  expect(listener).toHaveBeenCalledTimes(1);
+  expect(store.version()).toBe(2);
+});
+
+test("a failing listener stops nobody, unless its failure is wanted", () => {
+  const failure = new Error("listener");
+  const fail = (): void => {
+    throw failure;
+  };
+  const later = vi.fn();
+
+  const quiet = createListeners();
+  quiet.subscribe(fail);
+  quiet.subscribe(later);
+  quiet.emit();
+  expect(later).toHaveBeenCalledTimes(1);
+
+  const loud = createListeners({ throwListenerFailures: true });
+  loud.subscribe(fail);
+  expect(() => loud.emit()).toThrow(failure);
+});
+
+test("one function subscribed twice stays subscribed when one subscription ends", () => {
+  const listeners = createListeners<[string]>();
+  const listener = vi.fn();
+  const first = listeners.subscribe(listener);
+  listeners.subscribe(listener);
+  first();
+  first();
+  listeners.emit("news");
+  expect(listener).toHaveBeenCalledTimes(1);
+});
+
+test("a listener removed while an event is told does not hear it", () => {
+  const listeners = createListeners();
+  const second = vi.fn();
+  let endSecond = (): void => undefined;
+  listeners.subscribe(() => endSecond());
+  endSecond = listeners.subscribe(second);
+  listeners.emit();
+  expect(second).not.toHaveBeenCalled();
+});

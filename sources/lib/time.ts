@@ -1,0 +1,30 @@
+const ISO_TIME =
+  /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2}):(\d{2})(?:\.\d{1,9})?(?:Z|[+-]\d{2}:\d{2})$/;
+
+/** Milliseconds since the epoch of a full ISO time with its zone; null for anything else. */
+export function parseIsoTime(value: unknown): number | null {
+  if (typeof value !== "string") return null;
+  const parts = ISO_TIME.exec(value);
+  if (!parts) return null;
+  // Date.parse rolls a day that the month lacks over into the next month.
+  const day = Number(parts[3]);
+  if (day > new Date(Date.UTC(Number(parts[1]), Number(parts[2]), 0)).getUTCDate()) return null;
+  const time = Date.parse(value);
+  return Number.isNaN(time) ? null : time;
+}
+
+/** The ISO text of a time, or null where the time is outside what a date can hold. */
+export function toIsoTime(milliseconds: number): string | null {
+  const date = new Date(milliseconds);
+  return Number.isNaN(date.getTime()) ? null : date.toISOString();
+}
+
+/** A date in the reader's language; `fallback` where the time is outside what a date can hold. */
+export function formatDate(
+  milliseconds: number,
+  options: Intl.DateTimeFormatOptions,
+  fallback = "",
+): string {
+  const date = new Date(milliseconds);
+  return Number.isNaN(date.getTime()) ? fallback : date.toLocaleDateString(undefined, options);
+}

@@ -1,0 +1,24 @@
+/**
+ * Ids and words from outside enter a request path only through these functions. URL parsing drops
+ * the segments "." and "..", also when their dots are escaped, so such an id would reach another
+ * endpoint than the one it was meant for.
+ */
+const DOT_SEGMENT = /^(?:\.|%2e){1,2}$/i;
+
+/** One path segment, URI-encoded. */
+export function pathSegment(value: string): string {
+  const encoded = encodeURIComponent(value);
+  refuseDotSegment(encoded);
+  return encoded;
+}
+
+/** One path segment that the server wants as it is, such as an id that keeps its ":". */
+export function verbatimPathSegment(value: string): string {
+  if (/[/\\?#]/.test(value)) throw new Error("The request path is invalid.");
+  refuseDotSegment(value);
+  return value;
+}
+
+function refuseDotSegment(segment: string): void {
+  if (DOT_SEGMENT.test(segment)) throw new Error("The request path is invalid.");
+}

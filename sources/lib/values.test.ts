@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import {
+  decodeAnyBase64,
+  decodeBase64,
+  decodeBase64Url,
+  decodeHex,
+  decodeUtf8,
+  encodeBase64,
+  encodeBase64Url,
+  encodeHex,
+  equalBytes,
+} from "./bytes";
+import { hasExactKeys, isBoundedText, lookUp } from "./records";
+import { formatDate, parseIsoTime, toIsoTime } from "./time";
+import { pathSegment, verbatimPathSegment } from "./urlPath";
+
+test("base64 agrees with the platform's own at every length", () => {
+  for (let length = 0; length < 12; length += 1) {
+    const bytes = Uint8Array.from({ length }, (_, index) => 250 + index * 37);
+    const standard = Buffer.from(bytes).toString("base64");
+    const urlSafe = Buffer.from(bytes).toString("base64url");
+    expect(encodeBase64(bytes)).toBe(standard);
+    expect(encodeBase64Url(bytes)).toBe(urlSafe);
+    for (const decoded of [
+      decodeBase64(standard),
+      decodeBase64Url(urlSafe),
+      decodeAnyBase64(standard),
+      decodeAnyBase64(urlSafe),
+    ]) {
+      expect(decoded).toEqual(bytes);
+    }
+  }
+});
+
+test.each(["A", "AB", "AB=", "AB=A", "A===", "====", "AA\nA", "AAé=", "AB=="])(
+  "standard base64 refuses %j",
+  (text) => expect(decodeBase64(text)).toBeNull(),
+);
+
+test.each(["A", "QQ==", "QQ+/", "QR", "Q Q"])("URL-safe base64 refuses %j", (text) =>
+  expect(decodeBase64Url(text)).toBeNull(),
+);
+
+test("hexadecimal text and broken UTF-8", () => {
+  expect(decodeHex("0aFF")).toEqual(Uint8Array.of(10, 255));
+  expect(encodeHex(Uint8Array.of(10, 255))).toBe("0aff");
+  expect([decodeHex("0"), decodeHex("0g")]).toEqual([null, null]);
+  expect(decodeUtf8(Uint8Array.of(0xc3, 0x28))).toBeNull();
+  expect(equalBytes(Uint8Array.of(1, 2), Uint8Array.of(1, 3))).toBe(false);
+});
+
+test("inherited names are not in a record", () => {
+  expect(lookUp({ known: 1 }, "constructor")).toBeUndefined();
+  expect(hasExactKeys({ id: 1 }, ["id"], ["note"])).toBe(true);
+  expect(hasExactKeys({ id: 1, extra: 2 }, ["id"], ["note"])).toBe(false);
+  expect(hasExactKeys({}, ["toString"])).toBe(false);
+});
+
+test.each([
+  ["abc", true],
+  ["", false],
+  ["abcd", false],
+  ["a\u007f", false],
+  ["a\n", false],
+  [3, false],
+])("bounded text of at most 3: %j is %s", (value, expected) => {
+  expect(isBoundedText(value, 3)).toBe(expected);
+});
+
+test("no id can leave its place in a request path", () => {
+  expect(pathSegment("a/b:c d")).toBe("a%2Fb%3Ac%20d");
+  expect(verbatimPathSegment("env:1")).toBe("env:1");
+  for (const id of [".", ".."]) expect(() => pathSegment(id)).toThrow("path");
+  for (const id of [".", "..", "%2e%2E", ".%2e", "a/b", "a\\b", "a?b", "a#b"]) {
+    expect(() => verbatimPathSegment(id)).toThrow("path");
+  }
+});
+
+test.each([
+  ["2026-02-28T10:00:00Z", Date.UTC(2026, 1, 28, 10)],
+  ["2026-02-28T10:00:00.5+01:00", Date.UTC(2026, 1, 28, 9, 0, 0, 500)],
+  ["2026-02-30T10:00:00Z", null],
+  ["2026-02-28T25:00:00Z", null],
+  ["2026-02-28", null],
+  [5, null],
+])("the ISO time %s", (text, time) => expect(parseIsoTime(text)).toBe(time));
+
+test("a time beyond what a date can hold formats as nothing", () => {
+  expect(toIsoTime(Number.NaN)).toBeNull();
+  expect(formatDate(9e15, { year: "numeric" }, "unknown")).toBe("unknown");
+});
