@@ -1,0 +1,37 @@
+import type { SecureStore } from "./secureStore.web";
+
+export type { SecureStore };
+
+/** The device's store as tests see it: `memorySecureItems` holds what was written, by service and key. */
+export const memorySecureItems = new Map<string, Map<string, string>>();
+
+let biometricsAvailable = true;
+
+export function setMemoryBiometrics(available: boolean): void {
+  biometricsAvailable = available;
+}
+
+export function openSecureStore(service: string): SecureStore {
+  const items = (): Map<string, string> => {
+    const current = memorySecureItems.get(service) ?? new Map<string, string>();
+    memorySecureItems.set(service, current);
+    return current;
+  };
+  return {
+    get: async (key) => items().get(key) ?? null,
+    set: async (key, value) => {
+      items().set(key, value);
+    },
+    remove: async (key) => {
+      items().delete(key);
+    },
+  };
+}
+
+export function openBiometricStore(service: string, _prompt: string): SecureStore {
+  return openSecureStore(service);
+}
+
+export function canUseBiometrics(): boolean {
+  return biometricsAvailable;
+}

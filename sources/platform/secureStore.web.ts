@@ -1,0 +1,109 @@
+import { decodeUtf8, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+
+/** Small secrets that the device keeps. `get` answers null when the item, or the key that sealed it, is gone. */
+export interface SecureStore {
+  get(key: string): Promise<string | null>;
+  set(key: string, value: string): Promise<void>;
+  remove(key: string): Promise<void>;
+}
+
+const DATABASE = "zanvo-device-store";
+const NONCE_BYTES = 12;
+
+/**
+ * The browser build running as the phone keeps its items here, sealed under a key that the browser
+ * never hands out.
+ */
+export function openSecureStore(service: string): SecureStore {
+  const itemKey = (key: string): string => `${service}\n${key}`;
+  return {
+    async get(key) {
+      const sealed = await request<Uint8Array<ArrayBuffer> | undefined>(
+        "items",
+        "readonly",
+        (store) => store.get(itemKey(key)),
+      );
+      if (!sealed) return null;
+      const bytes = await crypto.subtle.decrypt(
+        { name: "AES-GCM", iv: sealed.subarray(0, NONCE_BYTES) },
+        await sealingKey(),
+        sealed.subarray(NONCE_BYTES),
+      );
+      return decodeUtf8(new Uint8Array(bytes));
+    },
+    async set(key, value) {
+      const iv = crypto.getRandomValues(new Uint8Array(NONCE_BYTES));
+      const ciphertext = await crypto.subtle.encrypt(
+        { name: "AES-GCM", iv },
+        await sealingKey(),
+        encodeUtf8(value),
+      );
+      const sealed = new Uint8Array(NONCE_BYTES + ciphertext.byteLength);
+      sealed.set(iv);
+      sealed.set(new Uint8Array(ciphertext), NONCE_BYTES);
+      await request("items", "readwrite", (store) => store.put(sealed, itemKey(key)));
+    },
+    async remove(key) {
+      await request("items", "readwrite", (store) => store.delete(itemKey(key)));
+    },
+  };
+}
+
+export function openBiometricStore(_service: string, _prompt: string): SecureStore {
+  const refuse = async (): Promise<never> => {
+    throw new Error("Biometric unlock is unavailable on this device.");
+  };
+  return { get: refuse, set: refuse, remove: async () => undefined };
+}
+
+export function canUseBiometrics(): boolean {
+  return false;
+}
+
+async function sealingKey(): Promise<CryptoKey> {
+  const stored = await request<CryptoKey | undefined>("keys", "readonly", (store) =>
+    store.get("sealing"),
+  );
+  if (stored) return stored;
+  const created = await crypto.subtle.generateKey({ name: "AES-GCM", length: 256 }, false, [
+    "encrypt",
+    "decrypt",
+  ]);
+  // `add` fails when another call was faster; its key is the one that counts.
+  await request("keys", "readwrite", (store) => store.add(created, "sealing")).catch(
+    () => undefined,
+  );
+  return sealingKey();
+}
+
+let database: Promise<IDBDatabase> | undefined;
+
+function openDatabase(): Promise<IDBDatabase> {
+  database ??= new Promise((resolve, reject) => {
+    const opening = indexedDB.open(DATABASE, 1);
+    opening.onupgradeneeded = () => {
+      opening.result.createObjectStore("items");
+      opening.result.createObjectStore("keys");
+    };
+    opening.onsuccess = () => resolve(opening.result);
+    opening.onerror = () => {
+      database = undefined;
+      reject(opening.error);
+    };
+  });
+  return database;
+}
+
+async function request<Result>(
+  storeName: "items" | "keys",
+  mode: IDBTransactionMode,
+  operation: (store: IDBObjectStore) => IDBRequest,
+): Promise<Result> {
+  const transaction = (await openDatabase()).transaction(storeName, mode);
+  return new Promise((resolve, reject) => {
+    const pending = operation(transaction.objectStore(storeName));
+    transaction.oncomplete = () => resolve(pending.result as Result);
+    transaction.onabort = () => reject(transaction.error ?? pending.error);
+    transaction.onerror = () => reject(pending.error);
+  });
+}

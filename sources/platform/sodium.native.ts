@@ -1,0 +1,3 @@
+import sodium from "react-native-libsodium";
+
+export { sodium };
