@@ -1,0 +1,37 @@
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import { findChromium } from "../../tools/setup.mjs";
+
+/** Chromium as the phone: WebRTC is allowed on the loopback address, where all its traffic stays. */
+export async function launchChromium(): Promise<Browser> {
+  const executablePath = findChromium();
+  if (!executablePath) throw new Error("Install Chromium, or name its program in ZANVO_CHROMIUM.");
+  return chromium.launch({
+    executablePath,
+    args: [
+      "--allow-loopback-in-peer-connection",
+      "--disable-features=WebRtcHideLocalIpsWithMdns",
+      "--disable-background-networking",
+      "--disable-component-update",
+      "--disable-quic",
+      "--disable-sync",
+      "--no-first-run",
+    ],
+  });
+}
+
+/** A page of a phone's size with its own storage. Errors that nobody caught end up in `failures`. */
+export async function openPhone(
+  browser: Browser,
+  address: string,
+): Promise<{ context: BrowserContext; page: Page; failures: string[] }> {
+  const context = await browser.newContext({
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+  });
+  const page = await context.newPage();
+  const failures: string[] = [];
+  page.on("pageerror", (error) => failures.push(error.message));
+  await page.goto(address);
+  return { context, page, failures };
+}

@@ -1,0 +1,25 @@
+/**
+ * Runs the benchmarks of tools/bench, all or those whose file name holds one of the given words. Each
+ * measures its own yardstick in the same run, so its ratios mean the same on every machine.
+ */
+import { readdirSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { openTypeScriptModules } from "./typeScriptModules.mjs";
+
+const words = process.argv.slice(2);
+const files = readdirSync(fileURLToPath(new URL("./bench", import.meta.url)))
+  .filter((file) => file.endsWith(".ts") && !file.endsWith(".test.ts"))
+  .filter((file) => words.length === 0 || words.some((word) => file.includes(word)));
+
+const modules = await openTypeScriptModules();
+try {
+  for (const file of files) {
+    const { run } = await modules.load(`/tools/bench/${file}`);
+    for (const { name, ratio, detail } of await run()) {
+      console.log(`${ratio.toFixed(2).padStart(8)}  ${name} (${detail})`);
+    }
+  }
+} finally {
+  await modules.close();
+}
+process.exit();
