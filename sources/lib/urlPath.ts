@@ -1,3 +1,5 @@
+import { hasControlCharacters } from "./records";
+
 /**
  * Ids and words from outside enter a request path only through these functions. URL parsing drops
  * the segments "." and "..", also when their dots are escaped, so such an id would reach another
@@ -12,10 +14,15 @@ export function pathSegment(value: string): string {
   return encoded;
 }
 
-/** One path segment that the server wants as it is, such as an id that keeps its ":". */
+/**
+ * One path segment that the server wants as it is, such as an id that keeps its ":". URL parsing also
+ * drops control characters, and a space at the end, so either could hide a dot segment.
+ */
 export function verbatimPathSegment(value: string): string {
-  if (/[/\\?#]/.test(value)) throw new Error("The request path is invalid.");
-  refuseDotSegment(value);
+  if (/[/\\?#]/.test(value) || hasControlCharacters(value)) {
+    throw new Error("The request path is invalid.");
+  }
+  refuseDotSegment(value.trim());
   return value;
 }
 

@@ -71,7 +71,7 @@ test("no id can leave its place in a request path", () => {
   expect(pathSegment("a/b:c d")).toBe("a%2Fb%3Ac%20d");
   expect(verbatimPathSegment("env:1")).toBe("env:1");
   for (const id of [".", ".."]) expect(() => pathSegment(id)).toThrow("path");
-  for (const id of [".", "..", "%2e%2E", ".%2e", "a/b", "a\\b", "a?b", "a#b"]) {
+  for (const id of [".", "..", "%2e%2E", ".%2e", "a/b", "a\\b", "a?b", "a#b", ".\t.", ".. "]) {
     expect(() => verbatimPathSegment(id)).toThrow("path");
   }
 });
