@@ -1,0 +1,71 @@
+import { afterEach, expect, test, vi } from "vitest";
+import {
+  zanvoNativeSubscribeMainNavigation,
+  zanvoNativeSubscribeManagerNavigation,
+} from "./shellNavigation";
+import { installTestShell, removeTestShell } from "./testShell";
+
+afterEach(removeTestShell);
+
+const account = { accountId: "a", serverUrl: "https://s" };
+const ready = "zanvo-manager-navigation-ready";
+
+test("only the main window hears where it should go", async () => {
+  const manager = installTestShell({}, "manager");
+  const idle = await zanvoNativeSubscribeMainNavigation(() => undefined);
+  expect(manager.listeners()).toBe(0);
+  idle();
+
+  const shell = installTestShell({}, "main");
+  const heard: unknown[] = [];
+  const cancel = new AbortController();
+  const end = await zanvoNativeSubscribeMainNavigation((to) => heard.push(to), cancel.signal);
+  const request = { ...account, path: "/flow" };
+  shell.send("zanvo-main-navigation", { ...request, more: 1 }, "main");
+  shell.send("zanvo-main-navigation", account, "main");
+  shell.send("zanvo-main-navigation", request, "other");
+  expect(heard).toEqual([request]);
+
+  cancel.abort();
+  shell.send("zanvo-main-navigation", request, "main");
+  expect(heard).toHaveLength(1);
+  end();
+  expect(shell.listeners()).toBe(0);
+});
+
+test("the manager announces itself once it can hear, and again whenever it is asked", async () => {
+  const shell = installTestShell({}, "manager");
+  const heard: unknown[] = [];
+  const end = await zanvoNativeSubscribeManagerNavigation((target) => heard.push(target));
+  expect(shell.listeners()).toBe(2);
+  expect(shell.received).toEqual([ready]);
+  shell.send("zanvo-manager-navigation-pending", undefined, "manager");
+  await vi.waitFor(() => expect(shell.received).toEqual([ready, ready]));
+
+  const access = { section: "access" };
+  const send = (payload: unknown) => shell.send("zanvo-manager-navigation", payload, "manager");
+  send({ target: null });
+  send({ target: { ...account, from: "tray", destination: { ...access, view: null } } });
+  send({ target: { ...account, destination: { section: "system", view: "logs" } } });
+  expect(heard).toEqual([
+    null,
+    { ...account, from: "tray", destination: access },
+    { ...account, destination: { section: "system", view: "logs" } },
+  ]);
+  send({});
+  send({ target: { ...account, destination: { section: "other" } } });
+  send({ target: { ...account, destination: { ...access, view: 1 } } });
+  expect(heard).toHaveLength(3);
+
+  end();
+  expect(shell.listeners()).toBe(0);
+});
+
+test("a manager that cannot announce itself keeps no listeners", async () => {
+  const shell = installTestShell({}, "manager");
+  shell.received.push = () => {
+    throw new Error("closed");
+  };
+  await expect(zanvoNativeSubscribeManagerNavigation(() => undefined)).rejects.toThrow("closed");
+  expect(shell.listeners()).toBe(0);
+});
