@@ -1,0 +1,55 @@
+import { withTimeLimit } from "@zanvo/zoda/lib/abort";
+
+const MAXIMUM_BYTES = 64 * 1024;
+const DRAIN_MILLISECONDS = 1000;
+const CANCEL_MILLISECONDS = 100;
+
+/**
+ * Frees the connection of an answer that nobody will read. A short body is read to its end, so that
+ * the connection can be used again; a long or slow one is cancelled. Never fails.
+ */
+export async function discardResponseBody(response: Response): Promise<void> {
+  if (response.bodyUsed || !response.body) return;
+  let reader: ReadableStreamDefaultReader<Uint8Array>;
+  try {
+    reader = response.body.getReader();
+  } catch {
+    // Somebody else holds the stream and answers for it.
+    return;
+  }
+  const deadline = Date.now() + DRAIN_MILLISECONDS;
+  try {
+    let received = 0;
+    while (received <= MAXIMUM_BYTES) {
+      const left = deadline - Date.now();
+      if (left <= 0) throw timedOut();
+      const { done, value } = await withTimeLimit(reader.read(), left, timedOut);
+      if (done) return;
+      received += value.byteLength;
+    }
+    await cancel(reader, "discarded response exceeded 64 KiB");
+  } catch {
+    await cancel(reader, "discarded response drain failed");
+  } finally {
+    release(reader);
+  }
+}
+
+function timedOut(): Error {
+  return new Error("discarded response drain timed out");
+}
+
+async function cancel(
+  reader: ReadableStreamDefaultReader<Uint8Array>,
+  reason: string,
+): Promise<void> {
+  await withTimeLimit(reader.cancel(reason), CANCEL_MILLISECONDS, timedOut).catch(() => undefined);
+}
+
+function release(reader: ReadableStreamDefaultReader<Uint8Array>): void {
+  try {
+    reader.releaseLock();
+  } catch {
+    // A read that never ended may hold the lock for good.
+  }
+}

@@ -1,0 +1,77 @@
+import { activeAccountId, getDefaultZanvoZodaHost } from "./defaultHost";
+import type { RequestIdentity } from "./hostTypes";
+
+export { discardResponseBody } from "./discardResponseBody";
+export type { RequestIdentity } from "./hostTypes";
+
+export async function getZanvoZodaServerUrl(): Promise<string> {
+  return getDefaultZanvoZodaHost().api.getServerUrl();
+}
+
+export function getZanvoZodaServerUrlSync(): string {
+  const serverUrl = getDefaultZanvoZodaHost().api.getServerUrl();
+  if (typeof serverUrl !== "string") {
+    throw new Error(
+      "This Zanvo Zoda host resolves the server URL asynchronously, but this call site requires a synchronous URL.",
+    );
+  }
+  return serverUrl;
+}
+
+export async function getOptionalZanvoZodaAccessToken(): Promise<string | null> {
+  return (await getDefaultZanvoZodaHost().auth.getAccessToken()) ?? null;
+}
+
+export async function getRequiredZanvoZodaAccessToken(): Promise<string> {
+  return required(await getOptionalZanvoZodaAccessToken());
+}
+
+export async function zanvoZodaAuthHeaders(): Promise<{ Authorization: string }> {
+  return { Authorization: `Bearer ${await getRequiredZanvoZodaAccessToken()}` };
+}
+
+/** Sends one request to the default host's code server and gives the answer whatever its status. */
+export async function zanvoZodaFetch(path: string, init?: RequestInit): Promise<Response> {
+  const host = getDefaultZanvoZodaHost();
+  // The path is joined to the server's address as text: "@other.example/" would name another server.
+  if (!path.startsWith("/")) throw new Error("The request path is invalid.");
+  if (host.api.fetch) return host.api.fetch(path, init);
+
+  const serverUrl = await host.api.getServerUrl();
+  const headers = new Headers(init?.headers);
+  const token = required(await host.auth.getAccessToken());
+  headers.set("Authorization", `Bearer ${token}`);
+  return fetch(`${serverUrl}${path}`, { ...init, headers });
+}
+
+/** Names the account and server that a Project Intelligence request is made for. */
+export async function captureRequestIdentity(): Promise<RequestIdentity> {
+  const accountId = activeAccountId();
+  const serverUrl = await comparableServerUrl();
+  if (!accountId || !serverUrl) {
+    throw new Error("The active Zoda account or server is unavailable.");
+  }
+  if (activeAccountId() !== accountId) {
+    throw new Error("The active Zoda account changed before the Project Intelligence request.");
+  }
+  return { accountId, serverUrl };
+}
+
+/** Fails when the answer that just arrived belongs to an account or server that was left meanwhile. */
+export async function assertRequestIdentity(identity: RequestIdentity): Promise<void> {
+  const serverUrl = await comparableServerUrl();
+  if (activeAccountId() !== identity.accountId || serverUrl !== identity.serverUrl) {
+    throw new Error(
+      "The active Zoda account or server changed during the Project Intelligence request.",
+    );
+  }
+}
+
+async function comparableServerUrl(): Promise<string> {
+  return (await getZanvoZodaServerUrl()).trim().replace(/\/+$/, "");
+}
+
+function required(token: string | null | undefined): string {
+  if (!token) throw new Error("Not signed in");
+  return token;
+}

@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import { applyDomainEvent, invalidateChangedFiles } from "./controlEvents";
+import {
+  type ControlInvalidationEvent,
+  subscribeControlInvalidations,
+} from "./controlInvalidation";
+import { diagnosticText } from "./diagnosticText";
+import { InfiniteJitterRetryPolicy, initialRetryDelayMs } from "./hubRetry";
+
+const EVERY_TOPIC = [
+  "checkpoints",
+  "entities",
+  "git-status",
+  "memory-pack",
+  "notifications",
+  "workspace-files",
+];
+
+function invalidationsOf(act: () => void): ControlInvalidationEvent[] {
+  const heard: ControlInvalidationEvent[] = [];
+  const stop = subscribeControlInvalidations(EVERY_TOPIC, (event) => heard.push(event));
+  act();
+  stop();
+  return heard;
+}
+
+test.each([
+  ["/home/me/app/main.ts", ["git-status", "workspace-files"]],
+  [".zanvo/state.json", ["git-status", "workspace-files"]],
+  ["C:\\App\\.Zanvo\\Checkpoints\\1", ["workspace-files", "checkpoints"]],
+  ["/app/.zanvo/memory.db", ["workspace-files", "memory-pack"]],
+  [undefined, ["git-status", "workspace-files"]],
+])("a change of %s concerns %j", (path, topics) => {
+  const heard = invalidationsOf(() =>
+    invalidateChangedFiles({ path, sessionId: "s1", machineId: 7 }),
+  );
+  expect(heard.map(({ topic }) => topic)).toEqual(topics);
+  expect(heard[0]).toMatchObject({ sessionId: "s1", machineId: null, reason: "filesystem-change" });
+});
+
+test.each([
+  [
+    { type: "suite.notification.state", subject: { id: "n1" } },
+    { topic: "notifications", entityId: "n1", reason: "suite.notification.state" },
+  ],
+  [
+    { type: "zanvo.workflow.vnext.saved", subject: { id: "f1" }, data: { workspaceId: "w1" } },
+    {
+      topic: "entities",
+      entityType: "workflow-vnext",
+      entityId: "f1",
+      workspaceId: "w1",
+      reason: "workflow-vnext-updated",
+    },
+  ],
+  [
+    { type: "execution.updated", data: { executionId: "e1" } },
+    { topic: "entities", entityType: "execution", entityId: "e1", reason: "execution-updated" },
+  ],
+  [{ type: "message.ingested" }, { topic: "memory-pack", reason: "message.ingested" }],
+  [{ type: "something.else" }, undefined],
+])("the durable event %j is told on", (event, told) => {
+  const heard = invalidationsOf(() => applyDomainEvent({ eventId: "1", ...event }));
+  expect(heard).toEqual(told ? [told] : []);
+});
+
+test("retries wait longer each time, up to a limit, and never end", () => {
+  const earliest = [0, 1, 4, 5, 50].map((attempt) => initialRetryDelayMs(attempt, () => 0));
+  const latest = [0, 1, 4, 5, 50].map((attempt) => initialRetryDelayMs(attempt, () => 0.9999));
+  expect(earliest).toEqual([750, 1500, 12_000, 22_500, 22_500]);
+  expect(latest).toEqual([1249, 2499, 19_999, 30_000, 30_000]);
+
+  const policy = new InfiniteJitterRetryPolicy();
+  const wait = (previousRetryCount: number) =>
+    policy.nextRetryDelayInMilliseconds({ previousRetryCount });
+  expect(wait(0)).toBe(0);
+  expect(wait(1)).toBeGreaterThanOrEqual(375);
+  expect(wait(1)).toBeLessThan(625);
+  expect(wait(1000)).toBeGreaterThanOrEqual(7500);
+  expect(wait(1000)).toBeLessThanOrEqual(10_000);
+});
+
+test("a failure is logged without addresses and tokens", () => {
+  const failure = new Error("Cannot open wss://code.example/hubs/control?access_token=secret now.");
+  expect(diagnosticText(failure)).toBe("Cannot open [url redacted] now.");
+  expect(diagnosticText(`token ${"a1".repeat(16)}`)).toBe("token [redacted]");
+});

@@ -1,0 +1,253 @@
+import { setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { setTestHost } from "@zanvo/zoda/host/testHost";
+import { delay } from "@zanvo/zoda/lib/abort";
+import { requestJson } from "@zanvo/zoda/server/requests";
+import { getBackgroundTaskSnapshot } from "@zanvo/zoda/sync/backgroundTasks";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createCodeServer } from "../../dev/platform/codeServer";
+import { createControlHub } from "../../dev/platform/controlHub";
+import { type RunningServer, type Service, serve } from "../../dev/platform/serve";
+import { createStandaloneSignalRSyncUpdates } from "./controlHub";
+import {
+  type ControlInvalidationEvent,
+  isControlRealtimeConnected,
+  subscribeControlInvalidations,
+} from "./controlInvalidation";
+import {
+  subscribeRecorderControlEvents,
+  subscribeRecorderControlReady,
+} from "./recorderControlEvents";
+
+const ACCOUNT = "account-1";
+
+const app = vi.hoisted(() => ({
+  active: true,
+  tell: (_active: boolean): void => undefined,
+}));
+vi.mock("@zanvo/zoda/platform/appState", () => ({
+  isAppActive: () => app.active,
+  onAppActiveChange: (listener: (active: boolean) => void) => {
+    app.tell = listener;
+    return () => undefined;
+  },
+}));
+
+const hub = createControlHub();
+const code = createCodeServer({
+  hub,
+  accountOf: (request) =>
+    request.headers.get("Authorization") === "Bearer secret" ? ACCOUNT : null,
+});
+/** Stands before the code server and may answer in its place, or let it wait. */
+let gate: NonNullable<Service["fetch"]> = () => null;
+let server: RunningServer;
+let transport: ReturnType<ReturnType<typeof createStandaloneSignalRSyncUpdates>["create"]>;
+let invalidations: ControlInvalidationEvent[];
+let stopListening: () => void;
+
+beforeEach(async () => {
+  gate = () => null;
+  app.active = true;
+  server = await serve([{ fetch: (request) => gate(request) }, hub, code]);
+  setTestHost({ accountId: ACCOUNT });
+  transport = createStandaloneSignalRSyncUpdates().create({
+    getAccessToken: async () => "secret",
+    getServerUrl: () => `${server.origin}/`,
+  });
+  invalidations = [];
+  const topics = ["entities", "notifications", "git-status", "workspace-files"];
+  stopListening = subscribeControlInvalidations(topics, (event) => invalidations.push(event));
+});
+
+afterEach(async () => {
+  stopListening();
+  await transport.stop();
+  await server.close();
+  vi.restoreAllMocks();
+});
+
+const eventually = (check: () => void | Promise<void>) => vi.waitFor(check, 5000);
+const connected = () => eventually(() => expect(isControlRealtimeConnected()).toBe(true));
+const disconnected = () => eventually(() => expect(isControlRealtimeConnected()).toBe(false));
+
+test("every event reaches the one consumer that it is for", async () => {
+  const [update, ephemeral, recorder, ready] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
+  const stops = [subscribeRecorderControlEvents(recorder), subscribeRecorderControlReady(ready)];
+  transport.onUpdate(update);
+  transport.onUpdate(update);
+  const stopFailing = transport.onEphemeral(() => {
+    throw new Error("A handler of its own.");
+  });
+  transport.onEphemeral(ephemeral);
+  transport.start();
+  await connected();
+  expect(getBackgroundTaskSnapshot().realtimeConnected).toBe(true);
+  expect(ready).toHaveBeenCalledWith(server.origin);
+
+  hub.send("account-2", { type: "sync.update", payload: "another account's" });
+  hub.send(ACCOUNT, { type: "sync.update", payload: { body: { t: "new-session" } } });
+  hub.send(ACCOUNT, { type: "recorder.event", payload: { state: "on" } });
+  hub.send(ACCOUNT, { type: "task.upsert", payload: {} });
+  hub.send(ACCOUNT, { type: "state.invalidate", payload: { topic: "entities", machineId: "m1" } });
+  hub.send(ACCOUNT, { type: "state.invalidate", payload: { topic: "of-a-later-server" } });
+  hub.send(ACCOUNT, { type: "execution-environment.upsert", payload: { id: 7 } });
+  hub.send(ACCOUNT, { type: 7 as unknown as string, payload: "no type" });
+  hub.send(ACCOUNT, { type: "fs", payload: { path: "src/main.ts" } });
+  await eventually(() => expect(ephemeral).toHaveBeenCalledTimes(2));
+
+  expect(update.mock.calls).toEqual([[{ body: { t: "new-session" } }]]);
+  expect(recorder.mock.calls).toEqual([[{ state: "on" }, server.origin]]);
+  expect(ephemeral.mock.calls).toEqual([
+    [{ topic: "of-a-later-server" }],
+    [{ path: "src/main.ts" }],
+  ]);
+  expect(invalidations.map(({ topic, entityId }) => [topic, entityId])).toEqual([
+    ["entities", undefined],
+    ["entities", null],
+    ["git-status", undefined],
+    ["workspace-files", undefined],
+  ]);
+  for (const stop of [...stops, stopFailing]) stop();
+});
+
+test("after a dropped connection it is back and reads what it missed", async () => {
+  const reconnected = vi.fn();
+  transport.onReconnect(reconnected);
+  transport.start();
+  await connected();
+  code.publish(ACCOUNT, { type: "suite.notification" });
+  await eventually(() => expect(invalidations).toHaveLength(1));
+  expect(reconnected).not.toHaveBeenCalled();
+
+  hub.drop();
+  // Nobody is there to hear of it.
+  code.publish(ACCOUNT, { type: "execution.updated", data: { executionId: "e1" } });
+  await eventually(() => expect(invalidations).toHaveLength(3));
+  await connected();
+  expect(invalidations.map(({ topic, reason }) => [topic, reason])).toEqual([
+    ["notifications", "suite.notification"],
+    ["notifications", "snapshot"],
+    ["entities", "execution-updated"],
+  ]);
+  expect(reconnected.mock.calls).toEqual([[{ authoritativeSessionActivity: true }]]);
+});
+
+test("what another device writes is read anew here", async () => {
+  setDefaultZanvoZodaHost({
+    api: { getServerUrl: () => server.origin },
+    auth: { getAccessToken: async () => "secret" },
+    ui: { accountSession: { accountId: ACCOUNT, serverUrl: server.origin } },
+  });
+  const defaults = () => requestJson("/v1/account/defaults");
+  transport.start();
+  await connected();
+  expect(await defaults()).toEqual({});
+
+  const body = JSON.stringify({ model: "m1" });
+  const headers = { Authorization: "Bearer secret" };
+  await fetch(`${server.origin}/v1/account/defaults`, { method: "PUT", headers, body });
+  await eventually(async () => expect(await defaults()).toEqual({ model: "m1" }));
+
+  const write = (value: string, version: number) =>
+    requestJson("/v1/kv", {
+      method: "POST",
+      body: JSON.stringify({ mutations: [{ key: "a/b", value, version }] }),
+    });
+  await write("first", -1);
+  await expect(write("second", -1)).rejects.toMatchObject({ status: 409 });
+  expect(await requestJson("/v1/kv/a%2Fb")).toEqual({ key: "a/b", value: "first", version: 0 });
+});
+
+/** Lets the durable events wait, and with them whatever follows a new connection. */
+function holdEvents() {
+  let release = (): void => undefined;
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const asked = vi.fn();
+  gate = async (request) => {
+    if (!request.url.includes("/v1/events")) return null;
+    asked();
+    await released;
+    return null;
+  };
+  return { asked, release };
+}
+
+test("reconnections during a resynchronisation are answered by one more", async () => {
+  const [ready, reconnected] = [vi.fn(), vi.fn()];
+  const stop = subscribeRecorderControlReady(ready);
+  transport.onReconnect(reconnected);
+  transport.start();
+  await connected();
+  const events = holdEvents();
+  for (const connections of [2, 3, 4]) {
+    hub.drop();
+    await eventually(() => expect(ready).toHaveBeenCalledTimes(connections));
+  }
+  expect(reconnected).toHaveBeenCalledTimes(1);
+  events.release();
+  await eventually(() => expect(reconnected).toHaveBeenCalledTimes(2));
+  await delay(50);
+  expect(reconnected).toHaveBeenCalledTimes(2);
+  stop();
+});
+
+test("a hub that closes while the first events are read is connected to again", async () => {
+  vi.spyOn(Math, "random").mockReturnValue(0);
+  const events = holdEvents();
+  transport.start();
+  await eventually(() => expect(events.asked).toHaveBeenCalled());
+  hub.dismiss();
+  await disconnected();
+  // The retry comes while the first connect still waits for its events.
+  await delay(1000);
+  expect(isControlRealtimeConnected()).toBe(false);
+  events.release();
+  await connected();
+});
+
+test("a stop and a start during a connect end in a connection", async () => {
+  const events = holdEvents();
+  transport.start();
+  await eventually(() => expect(events.asked).toHaveBeenCalled());
+  await transport.stop();
+  expect(isControlRealtimeConnected()).toBe(false);
+  transport.start();
+  events.release();
+  await connected();
+  await eventually(() => expect(hub.connectionCount()).toBe(1));
+});
+
+test("in the background it leaves the hub, and comes back with the app", async () => {
+  const reconnected = vi.fn();
+  transport.onReconnect(reconnected);
+  app.active = false;
+  transport.start();
+  await delay(50);
+  expect(hub.connectionCount()).toBe(0);
+  app.tell(true);
+  await connected();
+  app.tell(false);
+  await eventually(() => expect(hub.connectionCount()).toBe(0));
+  app.tell(true);
+  await eventually(() => expect(reconnected).toHaveBeenCalledTimes(1));
+  expect(hub.connectionCount()).toBe(1);
+});
+
+test("a refused token is tried again, and nothing secret is logged", async () => {
+  vi.spyOn(Math, "random").mockReturnValue(0);
+  const warned = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const replies = [
+    new Response("no", { status: 503 }),
+    Response.json({ accessToken: "hub-token", expiresAt: "soon" }),
+  ];
+  gate = (request) =>
+    request.url.endsWith("/v1/realtime/token") ? (replies.shift() ?? null) : null;
+  transport.start();
+  await connected();
+  expect(warned.mock.calls).toEqual([
+    ["[control-hub] connection failed", "Realtime token request failed with HTTP 503."],
+    ["[control-hub] connection failed", "Realtime token response was malformed."],
+  ]);
+});

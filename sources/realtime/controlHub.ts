@@ -1,0 +1,346 @@
+import {
+  HttpTransportType,
+  type HubConnection,
+  HubConnectionBuilder,
+  HubConnectionState,
+  type IHttpConnectionOptions,
+  type ITransport,
+  LogLevel,
+} from "@microsoft/signalr";
+import { isRecord } from "@zanvo/zoda/lib/records";
+import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import { hasDesktopShell } from "@zanvo/zoda/platform/target";
+import {
+  applyBackgroundTaskControlEvent,
+  refreshBackgroundTasks,
+  setBackgroundTaskRealtimeConnected,
+} from "@zanvo/zoda/sync/backgroundTasks";
+import {
+  applyDomainEvent,
+  invalidateChangedFiles,
+  invalidateExecutionEnvironment,
+} from "./controlEvents";
+import {
+  applyControlInvalidationEvent,
+  emitControlInvalidation,
+  setControlRealtimeConnected,
+} from "./controlInvalidation";
+import { diagnosticText } from "./diagnosticText";
+import { createHandlerSet } from "./handlerSet";
+import { createEventsApi, fetchHubToken, serverUrlOf } from "./hubRequests";
+import { InfiniteJitterRetryPolicy, initialRetryDelayMs } from "./hubRetry";
+import { createRealtimeSession } from "./realtimeSession";
+import { applyRecorderControlEvent, notifyRecorderControlReady } from "./recorderControlEvents";
+import type {
+  SyncReconnect,
+  SyncUpdateTransport,
+  SyncUpdateTransportDependencies,
+} from "./syncUpdateTransport";
+
+const HUB_PATH = "/hubs/control";
+const SERVER_TIMEOUT_MS = 30_000;
+const KEEP_ALIVE_MS = 15_000;
+
+export interface ControlHubConnectionOptions extends IHttpConnectionOptions {
+  /** Carries the hub over another road than a WebSocket of its own, such as a tunnel. */
+  readonly transportFactory?: (getToken: () => Promise<string>) => ITransport;
+}
+
+export interface ControlHubOptions {
+  /** Below the server's address. */
+  readonly hubPath?: string;
+  readonly connectionOptions?: ControlHubConnectionOptions;
+}
+
+export function createStandaloneSignalRSyncUpdates(options: ControlHubOptions = {}) {
+  return {
+    create: (dependencies: SyncUpdateTransportDependencies) =>
+      new StandaloneSignalRSyncUpdateTransport(dependencies, options),
+  };
+}
+
+/**
+ * One realtime connection to the code server's control hub, while the app is in the foreground. It
+ * hands every control event to the one consumer that it is for, and has everything read again that
+ * may have changed while the connection was away.
+ */
+export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport {
+  private readonly updateHandlers = createHandlerSet<[update: unknown]>();
+  private readonly ephemeralHandlers = createHandlerSet<[event: unknown]>();
+  private readonly reconnectHandlers = createHandlerSet<[reconnect: SyncReconnect]>();
+
+  private connection: HubConnection | null = null;
+  private stopped = true;
+  private backgrounded = false;
+  private appStateSubscription: (() => void) | null = null;
+
+  private connecting = false;
+  /** Somebody asked for a connection while one was being made, which may have been lost since. */
+  private connectAgain = false;
+  private hasConnected = false;
+  private tookDisconnectedInitialSnapshot = false;
+  private retryTimer: ReturnType<typeof setTimeout> | null = null;
+  private initialRetryAttempt = 0;
+
+  private resyncInFlight: Promise<void> | null = null;
+  private resyncQueued = false;
+
+  private readonly realtime = createRealtimeSession({
+    fetchEvents: (query) => createEventsApi(this.dependencies).listEvents(query),
+    onEvent: applyDomainEvent,
+    onResync: () => emitControlInvalidation({ topic: "all", reason: "cursor-expired" }),
+  });
+
+  constructor(
+    private readonly dependencies: SyncUpdateTransportDependencies,
+    private readonly options: ControlHubOptions = {},
+  ) {}
+
+  /** The handler receives the payload of every "sync.update" event. */
+  readonly onUpdate = this.updateHandlers.add;
+
+  /** The handler receives the payload of every event that nobody else takes. */
+  readonly onEphemeral = this.ephemeralHandlers.add;
+
+  readonly onReconnect = this.reconnectHandlers.add;
+
+  start(): void {
+    if (!this.stopped) return;
+    this.stopped = false;
+    this.tookDisconnectedInitialSnapshot = false;
+    this.backgrounded = isInBackground(isAppActive());
+    this.appStateSubscription = onAppActiveChange((active) => this.handleAppStateChange(active));
+    void this.connect();
+  }
+
+  /** Completes once the connection is closed. */
+  async stop(): Promise<void> {
+    this.stopped = true;
+    this.clearTimers();
+    this.appStateSubscription?.();
+    this.appStateSubscription = null;
+    setRealtimeConnected(false);
+    const { connection } = this;
+    this.connection = null;
+    if (connection) await closeQuietly(connection);
+  }
+
+  private handleAppStateChange(active: boolean): void {
+    const backgrounded = isInBackground(active);
+    if (backgrounded === this.backgrounded) return;
+    this.backgrounded = backgrounded;
+    if (!backgrounded) {
+      void this.connect();
+      return;
+    }
+    this.clearTimers();
+    if (this.connection) void closeQuietly(this.connection);
+  }
+
+  /** Never fails: a failed attempt sets the timer for the next one. */
+  private async connect(): Promise<void> {
+    if (!this.isRunning()) return;
+    if (this.connecting) {
+      this.connectAgain = true;
+      return;
+    }
+    this.connecting = true;
+    this.connectAgain = false;
+    await this.connectOnce();
+    this.connecting = false;
+    if (this.connectAgain) await this.connect();
+  }
+
+  private async connectOnce(): Promise<void> {
+    let connection = this.connection;
+    try {
+      connection ??= this.createConnection();
+      this.connection = connection;
+      if (connection.state !== HubConnectionState.Disconnected) return;
+      await connection.start();
+      if (!this.isCurrent(connection)) {
+        await closeQuietly(connection);
+        return;
+      }
+      this.initialRetryAttempt = 0;
+      this.announceConnected();
+      const isReconnection = this.hasConnected || this.tookDisconnectedInitialSnapshot;
+      this.hasConnected = true;
+      if (isReconnection) {
+        await this.resyncAfterReconnect();
+      } else {
+        await this.replayDurableEvents();
+        await this.refreshBackgroundTasksSafely(connection);
+      }
+    } catch (failure) {
+      if (!this.isRunning() || this.connection !== connection) return;
+      setRealtimeConnected(false);
+      if (!this.tookDisconnectedInitialSnapshot) {
+        this.tookDisconnectedInitialSnapshot = true;
+        void this.refreshBackgroundTasksSafely();
+      }
+      this.scheduleInitialRetry();
+      console.warn("[control-hub] connection failed", diagnosticText(failure));
+    }
+  }
+
+  private createConnection(): HubConnection {
+    const { transportFactory, ...connectionOptions } = this.options.connectionOptions ?? {};
+    let lastToken = "";
+    const accessTokenFactory = async (): Promise<string> => {
+      lastToken = await fetchHubToken(this.dependencies);
+      return lastToken;
+    };
+    const road = transportFactory
+      ? { transport: transportFactory(async () => lastToken || accessTokenFactory()) }
+      : { transport: HttpTransportType.WebSockets, skipNegotiation: true };
+    const connection = new HubConnectionBuilder()
+      .withUrl(`${this.serverUrl()}${this.options.hubPath ?? HUB_PATH}`, {
+        ...connectionOptions,
+        accessTokenFactory,
+        ...road,
+      })
+      .withServerTimeout(SERVER_TIMEOUT_MS)
+      .withKeepAliveInterval(KEEP_ALIVE_MS)
+      .withAutomaticReconnect(new InfiniteJitterRetryPolicy())
+      .configureLogging(LogLevel.None)
+      .build();
+
+    /** The hub client may still speak for a connection that was stopped or replaced. */
+    const whenCurrent =
+      <Arguments extends readonly unknown[]>(handle: (...args: Arguments) => void) =>
+      (...args: Arguments): void => {
+        if (this.isCurrent(connection)) handle(...args);
+      };
+    connection.on(
+      "controlEvent",
+      whenCurrent((message: unknown) => this.handleControlEvent(message)),
+    );
+    connection.onreconnecting(whenCurrent(() => setRealtimeConnected(false)));
+    connection.onreconnected(
+      whenCurrent(() => {
+        this.announceConnected();
+        void this.resyncAfterReconnect();
+      }),
+    );
+    connection.onclose(
+      whenCurrent(() => {
+        setRealtimeConnected(false);
+        this.scheduleInitialRetry();
+      }),
+    );
+    return connection;
+  }
+
+  private handleControlEvent(message: unknown): void {
+    if (!isRecord(message) || typeof message.type !== "string") return;
+    const { type, payload } = message;
+    if (type === "domain.event") {
+      this.realtime.ingestWake(message).catch(ignoreFailure);
+      return;
+    }
+    if (
+      applyRecorderControlEvent(type, payload, this.serverUrl()) ||
+      applyBackgroundTaskControlEvent(type, payload) ||
+      applyControlInvalidationEvent(type, payload)
+    ) {
+      return;
+    }
+    if (type === "sync.update") {
+      this.updateHandlers.call(payload);
+    } else if (type === "execution-environment.upsert") {
+      invalidateExecutionEnvironment(payload);
+    } else {
+      if (type === "fs") invalidateChangedFiles(payload);
+      this.ephemeralHandlers.call(payload);
+    }
+  }
+
+  /** Reconnections during a running resynchronisation are answered by one more, together. */
+  private resyncAfterReconnect(): Promise<void> {
+    if (this.resyncInFlight) {
+      this.resyncQueued = true;
+      return this.resyncInFlight;
+    }
+    const resync = async (): Promise<void> => {
+      do {
+        this.resyncQueued = false;
+        await this.snapshotAndResync();
+      } while (this.resyncQueued && this.isRunning());
+      this.resyncInFlight = null;
+      this.resyncQueued = false;
+    };
+    this.resyncInFlight = resync();
+    return this.resyncInFlight;
+  }
+
+  private async snapshotAndResync(): Promise<void> {
+    if (!this.isRunning()) return;
+    emitControlInvalidation({ topic: "notifications", reason: "snapshot" });
+    const reads = [this.replayDurableEvents(), this.refreshBackgroundTasksSafely()];
+    this.reconnectHandlers.call({ authoritativeSessionActivity: true });
+    await Promise.all(reads);
+  }
+
+  /** Events that cannot be read now come with the next wake. */
+  private async replayDurableEvents(): Promise<void> {
+    await this.realtime.replay().catch(ignoreFailure);
+  }
+
+  private async refreshBackgroundTasksSafely(connection = this.connection): Promise<void> {
+    if (!this.isRunning() || connection !== this.connection) return;
+    try {
+      await refreshBackgroundTasks();
+    } catch (failure) {
+      console.warn("[control-hub] background-task snapshot failed", diagnosticText(failure));
+    }
+  }
+
+  private scheduleInitialRetry(): void {
+    if (this.retryTimer !== null || !this.isRunning()) return;
+    this.retryTimer = setTimeout(() => {
+      this.retryTimer = null;
+      void this.connect();
+    }, initialRetryDelayMs(this.initialRetryAttempt));
+    this.initialRetryAttempt += 1;
+  }
+
+  private clearTimers(): void {
+    if (this.retryTimer !== null) clearTimeout(this.retryTimer);
+    this.retryTimer = null;
+  }
+
+  private announceConnected(): void {
+    setRealtimeConnected(true);
+    notifyRecorderControlReady(this.serverUrl());
+  }
+
+  private serverUrl(): string {
+    return serverUrlOf(this.dependencies);
+  }
+
+  /** Started and in the foreground. */
+  private isRunning(): boolean {
+    return !this.stopped && !this.backgrounded;
+  }
+
+  private isCurrent(connection: HubConnection): boolean {
+    return this.isRunning() && connection === this.connection;
+  }
+}
+
+/** The desktop shell keeps its connection in every state of the app. */
+function isInBackground(appActive: boolean): boolean {
+  return !appActive && !hasDesktopShell();
+}
+
+function setRealtimeConnected(connected: boolean): void {
+  setBackgroundTaskRealtimeConnected(connected);
+  setControlRealtimeConnected(connected);
+}
+
+async function closeQuietly(connection: HubConnection): Promise<void> {
+  await connection.stop().catch(ignoreFailure);
+}
+
+function ignoreFailure(): void {}

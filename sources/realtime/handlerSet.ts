@@ -1,0 +1,28 @@
+/** Handlers in the order in which they came. One that is added twice is called once. */
+export interface HandlerSet<Arguments extends readonly unknown[]> {
+  /** Returns the function that removes the handler. */
+  add(handler: (...args: Arguments) => void): () => void;
+  /** A handler that fails does not keep the others from hearing. */
+  call(...args: Arguments): void;
+}
+
+export function createHandlerSet<Arguments extends readonly unknown[]>(): HandlerSet<Arguments> {
+  const handlers = new Set<(...args: Arguments) => void>();
+  return {
+    add(handler) {
+      handlers.add(handler);
+      return () => {
+        handlers.delete(handler);
+      };
+    },
+    call(...args) {
+      for (const handler of [...handlers]) {
+        try {
+          handler(...args);
+        } catch {
+          // The event is not the handler's alone.
+        }
+      }
+    },
+  };
+}

@@ -1,0 +1,24 @@
+import type { IRetryPolicy } from "@microsoft/signalr";
+
+/** The wait before the first connection is tried again, for attempts counted from 0. */
+export function initialRetryDelayMs(attempt: number, random: () => number = Math.random): number {
+  return backOffMs(attempt, { first: 1000, longest: 30_000 }, random);
+}
+
+/** Waits between the attempts to restore a lost connection. It never gives up. */
+export class InfiniteJitterRetryPolicy implements IRetryPolicy {
+  nextRetryDelayInMilliseconds({ previousRetryCount }: { previousRetryCount: number }): number {
+    if (previousRetryCount === 0) return 0;
+    return backOffMs(previousRetryCount - 1, { first: 500, longest: 10_000 }, Math.random);
+  }
+}
+
+/** Clients that lost the server together must not come back together: the wait varies by a quarter. */
+function backOffMs(
+  attempt: number,
+  wait: { readonly first: number; readonly longest: number },
+  random: () => number,
+): number {
+  const base = Math.min(wait.longest, wait.first * 2 ** Math.min(attempt, 5));
+  return Math.min(wait.longest, Math.floor(base * (0.75 + 0.5 * random())));
+}

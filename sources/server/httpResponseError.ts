@@ -1,0 +1,126 @@
+import { isBoundedText, isRecord, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
+
+export const SERVER_BUSY_MESSAGE = "The server is busy. Try again in a moment.";
+
+const BUSY_CODE = "cell_write_busy";
+const CODE = /^[A-Za-z0-9_.-]{1,80}$/;
+const MAXIMUM_DETAIL = 500;
+/** Error pages and request dumps: nothing that a person should read, and they may hold credentials. */
+const UNSAFE_DETAIL =
+  /<!doctype\s+html|<html\b|<body\b|developer\s+exception|request\s+headers|\b(?:authorization|cookie)\s*:/i;
+
+/** Something that a machine needs and does not have. */
+export interface HttpRuntimeDependency {
+  readonly dependencyId: string;
+  readonly machineId: string;
+  readonly reasonZoda: string | null;
+}
+
+/** The workspace that already stands where the request wanted one. */
+export interface WorkspaceConflict {
+  readonly projectId: string;
+  readonly projectTitle: string;
+  readonly workspaceId: string;
+  readonly workspaceTitle: string;
+  readonly cwd: string;
+  readonly requestedCwd: string;
+}
+
+/** A refused request to the code server. The message can be shown to the person as it is. */
+export class HttpResponseError extends Error {
+  override readonly name = "HttpResponseError";
+
+  constructor(
+    readonly status: number,
+    /** Short machine-readable code. */
+    readonly zoda: string | null,
+    message: string,
+    readonly runtimeDependency?: HttpRuntimeDependency,
+    readonly workspaceConflict?: WorkspaceConflict,
+  ) {
+    super(message);
+  }
+}
+
+/** What is known of a refused answer once its body has been read. */
+export interface RefusedAnswer {
+  readonly status: number;
+  readonly statusText: string;
+  readonly text: string;
+  /** The header's value; an empty one still says that the server is busy. */
+  readonly retryAfter: string | null;
+}
+
+export function responseFailure(answer: RefusedAnswer): HttpResponseError {
+  const { status, text } = answer;
+  const body = jsonObject(text);
+  const zoda = code(body?.zoda) ?? code(body?.error);
+  const runtimeDependency = runtimeDependencyErrorContext(body);
+  if (status === 503 && (zoda === BUSY_CODE || answer.retryAfter !== null)) {
+    return new HttpResponseError(status, zoda, SERVER_BUSY_MESSAGE, runtimeDependency);
+  }
+  // Connections of HTTP/2 and later carry no status text.
+  const summary = `${status} ${answer.statusText}`.trimEnd();
+  const detail = safeServerErrorDetail(text);
+  return new HttpResponseError(
+    status,
+    zoda,
+    detail ? `${summary}: ${detail}` : summary,
+    runtimeDependency,
+    workspaceConflictContext(body),
+  );
+}
+
+/** What an answer's body says about its failure, or "" when that is nothing to show to a person. */
+export function safeServerErrorDetail(text: string): string {
+  const body = jsonObject(text);
+  for (const value of [body?.error, body?.detail, body?.message]) {
+    const detail = typeof value === "string" ? value.trim() : "";
+    if (detail && detail.length <= MAXIMUM_DETAIL) return detail;
+  }
+  const raw = text.trim();
+  if (raw.length > MAXIMUM_DETAIL || UNSAFE_DETAIL.test(raw)) return "";
+  return raw.replace(/\s+/g, " ");
+}
+
+function runtimeDependencyErrorContext(
+  body: UnknownRecord | null,
+): HttpRuntimeDependency | undefined {
+  if (!isBoundedText(body?.dependencyId, 256) || !isBoundedText(body?.machineId, 256)) {
+    return undefined;
+  }
+  return {
+    dependencyId: body.dependencyId,
+    machineId: body.machineId,
+    reasonZoda: code(body.reasonZoda),
+  };
+}
+
+function workspaceConflictContext(body: UnknownRecord | null): WorkspaceConflict | undefined {
+  const conflict = body?.conflict;
+  if (!isRecord(conflict)) return undefined;
+  const field = (name: string): string => {
+    const value = conflict[name];
+    return typeof value === "string" && value.length <= 4000 ? value : "";
+  };
+  const projectId = field("projectId");
+  const workspaceId = field("workspaceId");
+  if (!projectId || !workspaceId) return undefined;
+  return {
+    projectId,
+    projectTitle: field("projectTitle"),
+    workspaceId,
+    workspaceTitle: field("workspaceTitle"),
+    cwd: field("cwd"),
+    requestedCwd: field("requestedCwd"),
+  };
+}
+
+function jsonObject(text: string): UnknownRecord | null {
+  const body = parseJson(text);
+  return isRecord(body) ? body : null;
+}
+
+function code(value: unknown): string | null {
+  return typeof value === "string" && CODE.test(value) ? value : null;
+}

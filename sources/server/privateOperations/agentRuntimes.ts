@@ -1,0 +1,18 @@
+import { requestPath } from "../requestPath";
+import type { PrivateOperationFetch } from "./operation";
+
+export function createPrivateAgentRuntimeOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+  return {
+    listAgentRuntimes: async (scope: {
+      readonly executionEnvironmentId: string;
+      readonly signal: AbortSignal;
+    }) => {
+      const environment = encodeURIComponent(scope.executionEnvironmentId);
+      return send(`/v1/agent-runtimes?executionEnvironmentId=${environment}`, {
+        signal: scope.signal,
+      });
+    },
+    getAgentRuntimeBinding: async (sessionId: string, signal: AbortSignal) =>
+      send(requestPath`/v1/sessions/${sessionId}/runtime-binding`, { signal }),
+  };
+}

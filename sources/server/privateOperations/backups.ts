@@ -1,0 +1,42 @@
+import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
+import type { PrivateOperationFetch } from "./operation";
+
+/** An action by its word, or the deletion of a previous backup. */
+export type BackupAction = string | { readonly deletePrevious: string };
+
+export function createPrivateBackupOperations<Json, Raw>(
+  sendJson: PrivateOperationFetch<Json>,
+  sendRaw: PrivateOperationFetch<Raw>,
+) {
+  return {
+    readBackupStatus: async (signal?: AbortSignal, headers?: HeadersInit) =>
+      sendJson("/v1/backups", { headers, signal }),
+    sendBackupAction: async (
+      action: BackupAction,
+      { headers, body }: { readonly headers: HeadersInit; readonly body?: BodyInit },
+    ): Promise<Json | Raw> => {
+      const init: RequestInit = {
+        method: action === "settings" ? "PUT" : "POST",
+        body,
+        headers,
+        redirect: "error",
+      };
+      if (typeof action !== "string") {
+        const previous = verbatimPathSegment(action.deletePrevious);
+        return sendRaw(`/v1/backups/restore/previous/${previous}/delete`, init);
+      }
+      const answersJson = action === "authorize" || action === "recovery-key";
+      const path = `/v1/backups/${verbatimPathSegment(action)}`;
+      return answersJson ? sendJson(path, init) : sendRaw(path, init);
+    },
+    restoreFromBackup: async (target: string, body: BodyInit, headers: HeadersInit) =>
+      sendJson(`/v1/backups/restore/${verbatimPathSegment(target)}`, {
+        method: "POST",
+        body,
+        headers,
+        redirect: "error",
+      }),
+    saveS3BackupSettings: async (body: BodyInit, headers: HeadersInit) =>
+      sendJson("/v1/backups/s3/settings", { method: "PUT", body, headers, redirect: "error" }),
+  };
+}

@@ -1,0 +1,15 @@
+import { requestPath } from "../requestPath";
+import { JSON_CONTENT, type PrivateOperationFetch, withJson } from "./operation";
+
+/** Without a project these are the account's own budgets. */
+export function createPrivateBudgetOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+  const budgets = (projectId: string | null | undefined): string =>
+    projectId ? requestPath`/v1/projects/${projectId}/settings/budgets` : "/v1/settings/budgets";
+
+  return {
+    getBudgetSettings: async (projectId?: string | null, signal?: AbortSignal) =>
+      send(budgets(projectId), { signal }),
+    replaceBudgetSettings: async (projectId: string | null | undefined, settings: unknown) =>
+      send(budgets(projectId), { ...withJson("PUT", settings), headers: JSON_CONTENT }),
+  };
+}

@@ -1,0 +1,78 @@
+import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { setTestHost } from "@zanvo/zoda/host/testHost";
+import { afterEach, expect, test, vi } from "vitest";
+import { captureShiftIdentity } from "../shift";
+import * as facade from "./facade";
+
+const identity = { accountId: "account-1", serverUrl: "https://code.example" };
+
+afterEach(clearDefaultZanvoZodaHost);
+
+test("addresses are built without a server", () => {
+  const place = { projectId: "p", workspaceId: "w" };
+  expect(facade.privateStudioRunVideoAddress("p", "r")).toBe(
+    "/v1/projects/p/studio/runs/r/evidence/video",
+  );
+  expect(facade.privateStudioTakeAssetPath(place, "t", "a")).toBe(
+    "/v1/projects/p/workspaces/w/qa/studio/takes/t/assets/a",
+  );
+});
+
+test("an operation is bound to its identity, and then takes its own arguments", async () => {
+  const host = setTestHost();
+  const send = vi.fn(async () => Response.json({ paused: true }));
+  host.api.fetchForIdentity = send;
+  expect(await facade.privateControlTaskExecution(identity, "p", "i", { action: "pause" })).toEqual(
+    { paused: true },
+  );
+  expect(send).toHaveBeenCalledWith(
+    identity,
+    "/v1/projects/p/intelligence/work-items/i/execution-control",
+    expect.objectContaining({ method: "POST", body: '{"action":"pause"}' }),
+  );
+
+  await facade.privateReplaceBudgetSettings("p", { limit: 5 }, identity);
+  expect(send).toHaveBeenLastCalledWith(
+    identity,
+    "/v1/projects/p/settings/budgets",
+    expect.objectContaining({ body: '{"limit":5}', cache: "no-store" }),
+  );
+});
+
+test("connection bodies are written as JSON once", async () => {
+  const bodies: unknown[] = [];
+  setTestHost({
+    answer: (_path, init) => {
+      bodies.push(init.body);
+      return Response.json({});
+    },
+  });
+  await facade.privateStartConnection({ provider: "git" });
+  await facade.privateCompleteConnectionFlow("f", "zanvocode://done");
+  await facade.privateConnectMcpServer("m", "a");
+  expect(bodies).toEqual([
+    '{"provider":"git"}',
+    '{"callbackUrl":"zanvocode://done"}',
+    '{"appId":"a"}',
+  ]);
+});
+
+test("a refused connection is handed back by one operation and fails the others", async () => {
+  setTestHost({ answer: () => Response.json({ error: "conflict" }, { status: 409 }) });
+  expect((await facade.privateConnectMcpServer("m")).status).toBe(409);
+  await expect(facade.privateDeleteConnection("c")).rejects.toMatchObject({ zoda: "conflict" });
+  await expect(facade.privateGetConnection("c")).rejects.toMatchObject({ zoda: "conflict" });
+});
+
+test("a grant is not given for an account that was left", async () => {
+  const answer = vi.fn(() => Response.json({}));
+  setTestHost({ answer });
+  const before = captureShiftIdentity();
+  setTestHost({ answer, accountEpoch: 1 });
+  await expect(facade.privateGrantCapability({ grant: 1 }, before)).rejects.toThrow(
+    "The active Shift account changed.",
+  );
+  expect(answer).not.toHaveBeenCalled();
+  await facade.privateGrantCapability({ grant: 1 });
+  expect(answer).toHaveBeenCalledOnce();
+});

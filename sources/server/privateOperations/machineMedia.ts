@@ -1,0 +1,18 @@
+import { requestPath } from "../requestPath";
+import { type PrivateOperationFetch, withJson } from "./operation";
+
+export function createPrivateMachineMediaOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+  return {
+    readComputerTakeover: async (machineId: string) =>
+      send(requestPath`/v1/machines/${machineId}/computer/takeover`),
+    stopComputerRun: async (machineId: string, runId: string) =>
+      send(
+        requestPath`/v1/machines/${machineId}/computer/takeover/act`,
+        withJson("POST", { id: runId, action: "stop" }),
+      ),
+    listMachineMediaStreams: async (machineId: string) =>
+      send(requestPath`/v1/machines/${machineId}/media/streams`),
+    stopMediaStream: async (streamId: string) =>
+      send(requestPath`/v1/media/streams/${streamId}/stop`, { method: "POST" }),
+  };
+}

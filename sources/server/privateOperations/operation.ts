@@ -1,0 +1,19 @@
+/**
+ * Carries the requests of a family of private operations. The transport knows the account and the
+ * server, and decides whether the family gets the response itself or its parsed JSON.
+ */
+export type PrivateOperationFetch<Answer, Init = RequestInit> = (
+  path: string,
+  init?: Init,
+) => Promise<Answer>;
+
+export interface ProjectWorkspaceRef {
+  readonly projectId: string;
+  readonly workspaceId: string;
+}
+
+export const JSON_CONTENT = { "Content-Type": "application/json" } as const;
+
+export function withJson(method: "POST" | "PUT", body: unknown, signal?: AbortSignal): RequestInit {
+  return { method, body: JSON.stringify(body), signal };
+}

@@ -1,0 +1,169 @@
+import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { setTestHost } from "@zanvo/zoda/host/testHost";
+import { afterEach, expect, test, vi } from "vitest";
+import {
+  budgetTransport,
+  desktopBaseTransport,
+  firstRunRestoreTransport,
+  type RuntimeOwner,
+  runtimeOwnerTransport,
+  studioPromoTransport,
+  toolsTransport,
+} from "./transports";
+
+type Answer = (path: string, init: RequestInit) => Response | Promise<Response>;
+
+const identity = { accountId: "account-1", serverUrl: "https://code.example" };
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  clearDefaultZanvoZodaHost();
+});
+
+/** An owner that can be made stale, with the host's answer. */
+function ownerOf(answer: Answer) {
+  const work = new AbortController();
+  let current = true;
+  const owner: RuntimeOwner = {
+    host: setTestHost({ answer }),
+    identity,
+    executionEnvironmentId: "e1",
+    signal: work.signal,
+    assertCurrent: () => {
+      if (!current) throw new Error("The owner changed.");
+    },
+  };
+  const goStale = (): void => {
+    current = false;
+  };
+  return { owner, goStale, cancel: () => work.abort() };
+}
+
+/** Counts the listeners that a signal still has. */
+function countListeners(signal: AbortSignal): () => number {
+  const added = vi.spyOn(signal, "addEventListener");
+  const removed = vi.spyOn(signal, "removeEventListener");
+  return () => added.mock.calls.length - removed.mock.calls.length;
+}
+
+test("runtimes are read for a current owner only, and never with a body", async () => {
+  const answer = vi.fn<Answer>(() => Response.json(["runtime"]));
+  const { owner, goStale, cancel } = ownerOf(answer);
+  const read = runtimeOwnerTransport(owner);
+  expect(await read("/v1/agent-runtimes", { method: "POST", body: "secret" })).toEqual(["runtime"]);
+  expect(answer.mock.calls[0]?.[1]).toEqual({ method: "POST", signal: owner.signal });
+
+  answer.mockReturnValueOnce(new Response("missing", { status: 404 }));
+  await expect(read("/v1/agent-runtimes")).rejects.toThrow(
+    "Runtime information is unavailable on this execution host.",
+  );
+  answer.mockImplementationOnce(() => {
+    goStale();
+    return Response.json(["another account's"]);
+  });
+  await expect(read("/v1/agent-runtimes")).rejects.toThrow("The owner changed.");
+
+  const { owner: canceled, cancel: cancelIt } = ownerOf(answer);
+  answer.mockClear();
+  cancelIt();
+  const refused = runtimeOwnerTransport(canceled)("/v1/agent-runtimes");
+  await expect(refused).rejects.toMatchObject({
+    name: "AbortError",
+    message: "Runtime request canceled.",
+  });
+  expect(answer).not.toHaveBeenCalled();
+  cancel();
+});
+
+test("Studio promos hand back any answer, but none of another account", async () => {
+  const answer = vi.fn<Answer>(() => new Response("busy", { status: 500 }));
+  setTestHost({ answer });
+  const send = studioPromoTransport(identity);
+  expect((await send("/v1/promos")).status).toBe(500);
+  answer.mockImplementationOnce(() => {
+    setTestHost({ accountId: "account-2" });
+    return Response.json({});
+  });
+  await expect(send("/v1/promos")).rejects.toThrow("account or server changed");
+  const aborted = AbortSignal.abort(new Error("Closed."));
+  await expect(send("/v1/promos", { signal: aborted })).rejects.toThrow("Closed.");
+});
+
+test("Tools requests carry one header, and leave no listener behind", async () => {
+  const answer = vi.fn<Answer>(() => Response.json({ views: 1 }));
+  const { owner } = ownerOf(answer);
+  const caller = new AbortController();
+  const listeners = [countListeners(owner.signal), countListeners(caller.signal)];
+  const send = toolsTransport(owner);
+  const headers = { Authorization: "Bearer other" };
+
+  expect(await send("/t", { method: "POST", body: "{}", headers, signal: caller.signal })).toEqual({
+    views: 1,
+  });
+  await send("/t", { headers });
+  expect(answer.mock.calls.map(([, init]) => init.headers)).toEqual([
+    { "Content-Type": "application/json" },
+    {},
+  ]);
+
+  answer.mockReturnValueOnce(new Response(null, { status: 204 }));
+  expect(await send("/t", { signal: caller.signal })).toBeUndefined();
+  answer.mockReturnValueOnce(Response.json({ error: "unknown_view" }, { status: 404 }));
+  await expect(send("/t", { signal: caller.signal })).rejects.toMatchObject({
+    name: "ToolsRequestError",
+    zoda: "unknown_view",
+  });
+  expect(listeners.map((count) => count())).toEqual([0, 0]);
+});
+
+test("a Tools request that is cancelled says so, whatever the answer", async () => {
+  const caller = new AbortController();
+  const { owner } = ownerOf(() => {
+    caller.abort();
+    return Response.json({ error: "unknown_view" }, { status: 404 });
+  });
+  const { signal: _, ...withoutSignal } = owner;
+  const sent = toolsTransport(withoutSignal)("/t", { signal: caller.signal });
+  await expect(sent).rejects.toThrow("Tools request canceled.");
+});
+
+test("a budget is read afresh for a named account", async () => {
+  const answer = vi.fn<Answer>(() => Response.json({}));
+  setTestHost({ answer });
+  await budgetTransport(identity)("/v1/settings/budgets", { method: "PUT", body: "{}" });
+  await budgetTransport()("/v1/settings/budgets", { method: "PUT", body: "{}" });
+  expect(answer.mock.calls.map(([, init]) => init.cache)).toEqual(["no-store", undefined]);
+});
+
+test("a local cell is asked without the account, and only the cell itself", async () => {
+  const answer = vi.fn<typeof fetch>(async () => new Response("", { status: 409 }));
+  vi.stubGlobal("fetch", answer);
+  setTestHost();
+  const send = firstRunRestoreTransport("http://127.0.0.1:13040/app/?a=1");
+  expect((await send("/v1/backups/restore/first-run", { credentials: "include" })).status).toBe(
+    409,
+  );
+  expect(String(answer.mock.calls[0]?.[0])).toBe(
+    "http://127.0.0.1:13040/v1/backups/restore/first-run",
+  );
+  expect(answer.mock.calls[0]?.[1]).toEqual({
+    cache: "no-store",
+    credentials: "omit",
+    redirect: "error",
+  });
+  answer.mockResolvedValueOnce(
+    Object.defineProperty(new Response(), "redirected", { value: true }),
+  );
+  await expect(send("/v1/backups/restore/first-run")).rejects.toThrow("elsewhere");
+  await expect(firstRunRestoreTransport("no url")("/v1")).rejects.toThrow();
+  expect(answer).toHaveBeenCalledTimes(2);
+});
+
+test("the desktop core is the signed-in server unless an address is given", async () => {
+  const direct = vi.fn<typeof fetch>(async () => new Response("direct"));
+  vi.stubGlobal("fetch", direct);
+  setTestHost({ answer: () => new Response("signed in") });
+  expect(await (await desktopBaseTransport(null)("/v1/a")).text()).toBe("signed in");
+  expect(await (await desktopBaseTransport("http://127.0.0.1:9")("/v1/a")).text()).toBe("direct");
+  expect(direct.mock.calls).toEqual([["http://127.0.0.1:9/v1/a", undefined]]);
+});

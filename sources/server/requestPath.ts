@@ -1,0 +1,25 @@
+import { pathSegment } from "@zanvo/zoda/lib/urlPath";
+
+/** Template tag for request paths: every inserted value becomes one encoded segment. */
+export const requestPath = pathTemplate((value) => pathSegment(String(value)));
+
+export type PathTemplate = (
+  texts: TemplateStringsArray,
+  ...values: readonly (string | number)[]
+) => string;
+
+export function pathTemplate(encode: (value: string | number) => string): PathTemplate {
+  return (texts, ...values) => String.raw({ raw: texts }, ...values.map(encode));
+}
+
+/** "?" and the form-encoded parameters. Empty text, 0 and nothing leave a parameter out. */
+export function requestQuery(
+  parameters: Readonly<Record<string, string | number | null | undefined>>,
+): string {
+  const query = new URLSearchParams();
+  for (const [name, value] of Object.entries(parameters)) {
+    if (value) query.set(name, String(value));
+  }
+  const text = query.toString();
+  return text ? `?${text}` : "";
+}

@@ -1,0 +1,204 @@
+import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { setTestHost } from "@zanvo/zoda/host/testHost";
+import { invalidateSettledReads } from "@zanvo/zoda/sync/settledReads";
+import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
+import { requestJson, requestJsonForIdentity, requestOk, requestOkForIdentity } from "./requests";
+
+type Answer = (path: string, init: RequestInit) => Response | Promise<Response>;
+
+const identity = { accountId: "account-1", serverUrl: "https://code.example" };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  invalidateSettledReads();
+  clearDefaultZanvoZodaHost();
+});
+
+/** Each answer carries the number of its request. */
+function countRequests() {
+  const answer: Mock<Answer> = vi.fn(() => Response.json({ read: answer.mock.calls.length }));
+  return answer;
+}
+
+/** Like `countRequests`, but nobody is answered before `release`. */
+function holdAnswers() {
+  const waiting: (() => void)[] = [];
+  const answer: Mock<Answer> = vi.fn(async () => {
+    const read = answer.mock.calls.length;
+    await new Promise<void>((resolve) => waiting.push(resolve));
+    return Response.json({ read });
+  });
+  const release = (): void => {
+    for (const resolve of waiting.splice(0)) resolve();
+  };
+  return { answer, release };
+}
+
+test("a body is sent as JSON unless the caller says otherwise", async () => {
+  const answer = vi.fn<Answer>(() => new Response(null, { status: 204 }));
+  setTestHost({ answer });
+  expect(await requestJson("/v1/machines", { method: "POST", body: "{}" })).toBeUndefined();
+  await requestOk("/v1/files", {
+    method: "PUT",
+    body: "a",
+    headers: { "content-type": "text/plain" },
+  });
+  const types = answer.mock.calls.map(([, init]) => new Headers(init.headers).get("Content-Type"));
+  expect(types).toEqual(["application/json", "text/plain"]);
+});
+
+test("a refused request fails, or is handed back by requestOk", async () => {
+  setTestHost({ answer: () => Response.json({ error: "gone" }, { status: 404 }) });
+  await expect(requestJson("/v1/machines")).rejects.toMatchObject({ status: 404, zoda: "gone" });
+  await expect(requestOkForIdentity(identity, "/v1/machines")).rejects.toMatchObject({
+    status: 404,
+  });
+  expect((await requestOk("/v1/machines")).status).toBe(404);
+});
+
+test.each([
+  { retryAfter: "2", wait: 2000 },
+  { retryAfter: "120", wait: 10_000 },
+  { retryAfter: "-1", wait: 1000 },
+  { retryAfter: "Wed, 21 Oct 2026 07:28:00 GMT", wait: 1000 },
+  { retryAfter: "", wait: 0 },
+])("a busy read with Retry-After “$retryAfter” comes again once, after $wait ms", async (busy) => {
+  const headers = { "retry-after": busy.retryAfter };
+  const answer = vi.fn<Answer>(() => new Response("busy", { status: 503, headers }));
+  setTestHost({ answer });
+  const read = requestOk("/v1/machines");
+  await vi.advanceTimersByTimeAsync(Math.max(0, busy.wait - 1));
+  expect(answer).toHaveBeenCalledTimes(busy.wait ? 1 : 2);
+  await vi.advanceTimersByTimeAsync(1);
+  expect((await read).status).toBe(503);
+  expect(answer).toHaveBeenCalledTimes(2);
+});
+
+test("a busy write does not come again", async () => {
+  const headers = { "retry-after": "1" };
+  const answer = vi.fn<Answer>(() => new Response(null, { status: 503, headers }));
+  setTestHost({ answer });
+  await expect(requestJson("/v1/machines", { method: "POST" })).rejects.toThrow(
+    "The server is busy.",
+  );
+  expect(answer).toHaveBeenCalledTimes(1);
+});
+
+test("a busy read does not come again through another account's host", async () => {
+  const headers = { "retry-after": "2" };
+  setTestHost({ answer: () => new Response("busy", { status: 503, headers }) });
+  const reads = [requestJson("/v1/integrations"), requestOk("/v1/machines")] as const;
+  const refused = expect(reads[0]).rejects.toThrow("The server is busy.");
+  await vi.advanceTimersByTimeAsync(1000);
+  const next = countRequests();
+  setTestHost({ accountId: "account-2", answer: next });
+  await vi.advanceTimersByTimeAsync(1000);
+  await refused;
+  expect((await reads[1]).status).toBe(503);
+  expect(await (await reads[1]).text()).toBe("");
+  expect(next).not.toHaveBeenCalled();
+});
+
+test("identical reads under way share one request, but never with another account or server", async () => {
+  const { answer, release } = holdAnswers();
+  const readAs = async (account: { accountId?: string; serverUrl?: string }) => {
+    // As on the desktop, where no host has a token of its own.
+    setTestHost({ ...account, token: null, answer });
+    const read = requestJson("/v1/workspaces");
+    await vi.advanceTimersByTimeAsync(0);
+    return { read };
+  };
+  const reads = [
+    await readAs({}),
+    await readAs({}),
+    await readAs({ accountId: "account-2" }),
+    await readAs({ serverUrl: "https://other.example" }),
+  ];
+  release();
+  const answers = await Promise.all(reads.map(({ read }) => read));
+  expect(answers).toEqual([{ read: 1 }, { read: 1 }, { read: 2 }, { read: 3 }]);
+});
+
+test("a write keeps later readers from the answer that was under way before it", async () => {
+  const { answer, release } = holdAnswers();
+  setTestHost({ answer });
+  const before = requestJson("/v1/workspaces");
+  const deeper = requestJson("/v1/workspaces/w1");
+  await vi.advanceTimersByTimeAsync(0);
+  const write = requestJson("/v1/workspaces/w1", { method: "PATCH", body: "{}" });
+  const after = requestJson("/v1/workspaces");
+  const deeperAgain = requestJson("/v1/workspaces/w1");
+  await vi.advanceTimersByTimeAsync(0);
+  release();
+  expect(await Promise.all([before, deeper, write, after, deeperAgain])).toEqual([
+    { read: 1 },
+    { read: 2 },
+    { read: 3 },
+    { read: 4 },
+    { read: 2 },
+  ]);
+});
+
+test("a settled read is answered from memory until a write touches its group", async () => {
+  const answer = countRequests();
+  setTestHost({ answer });
+  const read = () => requestJson("/v1/integrations");
+  expect([await read(), await read()]).toEqual([{ read: 1 }, { read: 1 }]);
+  await requestJson("/v1/machines");
+  expect(await read()).toEqual({ read: 1 });
+  await requestOk("/v1/machines/m1", { method: "DELETE" });
+  expect(await read()).toEqual({ read: 4 });
+  // A read that can be aborted is sent like a write.
+  await requestJson("/v1/machines", { signal: new AbortController().signal });
+  expect(await read()).toEqual({ read: 6 });
+
+  const response = await requestOk("/v1/integrations");
+  expect([response.headers.get("content-type"), await response.json()]).toEqual([
+    "application/json",
+    { read: 6 },
+  ]);
+});
+
+test("an explicit refresh of the models drops the lists that were read before", async () => {
+  const answer = countRequests();
+  setTestHost({ answer });
+  await requestJson("/v1/llm/models");
+  await requestOk("/v1/llm/models?refresh=true");
+  expect(await requestJson("/v1/llm/models")).toEqual({ read: 3 });
+});
+
+test("an answer that breaks off is a failure and is not kept", async () => {
+  const brokenBody = new ReadableStream({
+    pull: (controller) => controller.error(new Error("lost")),
+  });
+  const answers = [new Response(brokenBody), Response.json({ read: 2 })];
+  setTestHost({ answer: () => answers.shift() ?? new Response() });
+  await expect(requestOk("/v1/integrations")).rejects.toThrow("lost");
+  expect(await requestJson("/v1/integrations")).toEqual({ read: 2 });
+});
+
+test("identity-bound reads share one request, give copies, and end for each caller alone", async () => {
+  const { answer, release } = holdAnswers();
+  setTestHost({ answer });
+  const leaving = new AbortController();
+  const read = (init?: RequestInit) => requestJsonForIdentity(identity, "/v1/projects", init);
+  const left = expect(read({ signal: leaving.signal })).rejects.toThrow("Enough.");
+  const shared = [read(), read({ cache: "no-store" })];
+  const alone = [read({ method: "get" }), read({ headers: {} })];
+  leaving.abort(new Error("Enough."));
+  await left;
+  const late = read();
+  await vi.advanceTimersByTimeAsync(0);
+  release();
+  const [first, second] = await Promise.all(shared);
+  expect(first).toEqual({ read: 1 });
+  expect(second).toEqual(first);
+  expect(second).not.toBe(first);
+  expect(await late).toEqual({ read: 1 });
+  expect(await Promise.all(alone)).toEqual([{ read: 2 }, { read: 3 }]);
+  expect(answer.mock.calls[0]?.[1].signal).toBeUndefined();
+});

@@ -1,0 +1,246 @@
+import {
+  getDefaultZanvoZodaHost,
+  getOptionalDefaultZanvoZodaHost,
+} from "@zanvo/zoda/host/defaultHost";
+import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
+import { discardResponseBody, zanvoZodaFetch } from "@zanvo/zoda/host/http";
+import { delay } from "@zanvo/zoda/lib/abort";
+import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
+import { coalesceInFlight, invalidateInFlight } from "@zanvo/zoda/sync/inFlightCoalescing";
+import {
+  currentReadScope,
+  invalidateSettledReads,
+  isExplicitRefresh,
+  raceAbort,
+  readSettled,
+  settledGroupsInvalidatedByWrite,
+  settledReadGroup,
+} from "@zanvo/zoda/sync/settledReads";
+import { type RefusedAnswer, responseFailure } from "./httpResponseError";
+
+export { discardResponseBody } from "@zanvo/zoda/host/http";
+export {
+  HttpResponseError,
+  type HttpRuntimeDependency,
+  SERVER_BUSY_MESSAGE,
+  safeServerErrorDetail,
+  type WorkspaceConflict,
+} from "./httpResponseError";
+
+/** Lists that many screens ask for at the same moment. */
+const SHARED_READS =
+  /^\/v1\/(?:account\/defaults|integrations|llm\/providers|llm\/models|workspaces|kv)(?:[/?]|$)/;
+
+const DEFAULT_RETRY_MILLISECONDS = 1000;
+const MAXIMUM_RETRY_MILLISECONDS = 10_000;
+
+/** An answer whose body was read once, for all callers that share it. */
+interface SettledResponse extends RefusedAnswer {
+  readonly ok: boolean;
+  readonly contentType: string | null;
+}
+
+const identityReads = createSharedOperations<string, unknown>();
+
+/** Gives the parsed answer, or nothing for status 204. A refused request fails with HttpResponseError. */
+export async function requestJson(path: string, init: RequestInit = {}): Promise<unknown> {
+  const headers = requestHeaders(init);
+  const shared = readSettledBody(path, headers, init) ?? readSharedBody(path, headers, init);
+  if (shared) {
+    const answer = await shared;
+    if (!answer.ok) throw responseFailure(answer);
+    return answer.status === 204 ? undefined : JSON.parse(answer.text);
+  }
+  const writes = isWrite(path, init);
+  if (writes) dropReadsBeforeWrite(path);
+  const response = await fetchRetryingBusyRead(path, { ...init, headers });
+  // A read that ran beside the write may have filed what was there before it.
+  if (writes && response.ok) invalidateSettledReads(settledGroupsInvalidatedByWrite(path));
+  return readJson(await refuseFailure(response));
+}
+
+/** Gives the answer whatever its status. */
+export async function requestOk(path: string, init: RequestInit = {}): Promise<Response> {
+  const headers = requestHeaders(init);
+  const settled = readSettledBody(path, headers, init);
+  if (settled) return toResponse(await settled);
+
+  if (isWrite(path, init)) dropReadsBeforeWrite(path);
+  const refreshesModels = isExplicitRefresh(path);
+  if (refreshesModels) invalidateSettledReads(["llm"]);
+  const response = await fetchRetryingBusyRead(path, { ...init, headers });
+  if (refreshesModels) invalidateSettledReads(["llm"]);
+  return response;
+}
+
+/** Like `requestJson`, but only for the named account and server: see `fetchForIdentity` of the host. */
+export async function requestJsonForIdentity(
+  identity: RequestIdentity,
+  path: string,
+  init: RequestInit = {},
+): Promise<unknown> {
+  if ((init.method ?? "GET") !== "GET" || init.body || init.headers) {
+    return readJson(await requestOkForIdentity(identity, path, init));
+  }
+  const read = identityReads.run(JSON.stringify([identity, path]), async () =>
+    readJson(await requestOkForIdentity(identity, path)),
+  );
+  return structuredClone(await raceAbort(read, init.signal));
+}
+
+/** Gives a successful answer; any other fails with HttpResponseError. */
+export async function requestOkForIdentity(
+  identity: RequestIdentity,
+  path: string,
+  init: RequestInit = {},
+): Promise<Response> {
+  const { api } = getDefaultZanvoZodaHost();
+  if (!api.fetchForIdentity) {
+    throw new Error("This Zanvo Zoda host does not support identity-bound API requests.");
+  }
+  const headers = requestHeaders(init);
+  return refuseFailure(await api.fetchForIdentity(identity, path, { ...init, headers }));
+}
+
+function requestHeaders(init: RequestInit): Headers {
+  const headers = new Headers(init.headers);
+  if (init.body && !headers.has("Content-Type")) headers.set("Content-Type", "application/json");
+  return headers;
+}
+
+function isPlainGet(init: RequestInit): boolean {
+  return (init.method ?? "GET").toUpperCase() === "GET" && !init.body;
+}
+
+/** A read that its caller may abort goes out by itself, and so counts as a write here. */
+function isReadRequest(init: RequestInit): boolean {
+  return isPlainGet(init) && !init.signal;
+}
+
+function isWrite(path: string, init: RequestInit): boolean {
+  return !isReadRequest(init) && path.startsWith("/v1/");
+}
+
+function dropReadsBeforeWrite(path: string): void {
+  invalidateInFlight(resourceFamily(path));
+  invalidateSettledReads(settledGroupsInvalidatedByWrite(path));
+}
+
+/** "/v1/workspaces" of every path below it; account and model resources are one level deeper. */
+function resourceFamily(path: string): string {
+  return /^\/v1\/(?:(?:account|llm)\/)?[^/?]+/.exec(path)?.[0] ?? path;
+}
+
+function readSettledBody(
+  path: string,
+  headers: Headers,
+  init: RequestInit,
+): Promise<SettledResponse> | null {
+  const group = isPlainGet(init) ? settledReadGroup(path) : null;
+  if (!group) return null;
+  const read = (): Promise<SettledResponse> => fetchBody(path, headers);
+  const shouldCache = ({ ok }: SettledResponse): boolean => ok;
+  return raceAbort(readSettled(group, path, read, { shouldCache }), init.signal);
+}
+
+function readSharedBody(
+  path: string,
+  headers: Headers,
+  init: RequestInit,
+): Promise<SettledResponse> | null {
+  return isReadRequest(init) && SHARED_READS.test(path) ? shareRead(path, headers) : null;
+}
+
+/** Hosts may have no token at all, so the server and the account tell their readers apart as well. */
+async function shareRead(path: string, headers: Headers): Promise<SettledResponse> {
+  const host = getOptionalDefaultZanvoZodaHost();
+  const [serverUrl, token] = await Promise.all([
+    textOrNothing(async () => host?.api.getServerUrl()),
+    textOrNothing(async () => host?.auth.getAccessToken()),
+  ]);
+  // The read goes out through the host that is the default now: it must be the one just asked.
+  if (getOptionalDefaultZanvoZodaHost() !== host) return shareRead(path, headers);
+  const accountId = host?.ui?.accountSession?.accountId ?? "";
+  const reader = JSON.stringify([serverUrl, accountId, token]);
+  return coalesceInFlight(reader, path, () => fetchBody(path, headers));
+}
+
+async function textOrNothing(read: () => Promise<string | null | undefined>): Promise<string> {
+  try {
+    return (await read()) ?? "";
+  } catch {
+    return "";
+  }
+}
+
+async function fetchBody(path: string, headers: Headers): Promise<SettledResponse> {
+  const response = await fetchRetryingBusyRead(path, { headers });
+  return {
+    ok: response.ok,
+    status: response.status,
+    statusText: response.statusText,
+    // A success cut off on its way must fail, or its empty body would be filed as the answer.
+    text: response.ok ? await response.text() : await failureText(response),
+    contentType: response.headers.get("content-type"),
+    retryAfter: response.headers.get("retry-after"),
+  };
+}
+
+/** A busy server names the time after which a read may come again. It comes again once. */
+async function fetchRetryingBusyRead(path: string, init: RequestInit): Promise<Response> {
+  const host = getOptionalDefaultZanvoZodaHost();
+  const scope = currentReadScope();
+  const response = await zanvoZodaFetch(path, init);
+  const retryAfter = response.headers.get("retry-after");
+  if (response.status !== 503 || retryAfter === null || !isPlainGet(init)) return response;
+
+  await discardResponseBody(response);
+  await delay(busyRetryDelayMs(retryAfter), init.signal);
+  if (getOptionalDefaultZanvoZodaHost() !== host || currentReadScope() !== scope) {
+    // Another account's answer is none for whoever asked: the refusal stands, its body is spent.
+    const { status, statusText, headers } = response;
+    return new Response(null, { status, statusText, headers });
+  }
+  return zanvoZodaFetch(path, init);
+}
+
+function busyRetryDelayMs(retryAfter: string): number {
+  const seconds = Number(retryAfter);
+  const known = Number.isFinite(seconds) && seconds >= 0;
+  return Math.min(known ? seconds * 1000 : DEFAULT_RETRY_MILLISECONDS, MAXIMUM_RETRY_MILLISECONDS);
+}
+
+async function refuseFailure(response: Response): Promise<Response> {
+  if (response.ok) return response;
+  throw responseFailure({
+    status: response.status,
+    statusText: response.statusText,
+    text: await failureText(response),
+    retryAfter: response.headers.get("retry-after"),
+  });
+}
+
+async function failureText(response: Response): Promise<string> {
+  try {
+    return await response.text();
+  } catch {
+    return "";
+  }
+}
+
+async function readJson(response: Response): Promise<unknown> {
+  if (response.status !== 204) return response.json();
+  await discardResponseBody(response);
+  return undefined;
+}
+
+function toResponse({ status, statusText, text, contentType }: SettledResponse): Response {
+  const hasBody = ![204, 205, 304].includes(status);
+  // Bytes, since a text body would bring a content type of its own.
+  return new Response(hasBody ? encodeUtf8(text) : null, {
+    status,
+    statusText,
+    headers: contentType === null ? {} : { "content-type": contentType },
+  });
+}

@@ -1,0 +1,31 @@
+import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { setTestHost } from "@zanvo/zoda/host/testHost";
+import { afterEach, expect, test, vi } from "vitest";
+import { captureShiftIdentity, shiftRequest } from "./shift";
+
+afterEach(clearDefaultZanvoZodaHost);
+
+test("a Shift request is sent as JSON for the signed-in account", async () => {
+  const answer = vi.fn((_path: string, _init: RequestInit) => Response.json({ saved: true }));
+  setTestHost({ answer });
+  expect(await shiftRequest("/v1/shift", { method: "PUT", body: { name: "a" } })).toEqual({
+    saved: true,
+  });
+  expect(answer.mock.calls[0]?.[1]).toMatchObject({ method: "PUT", body: '{"name":"a"}' });
+});
+
+test("nobody signed in can send one", async () => {
+  setTestHost({ accountId: "" });
+  expect(captureShiftIdentity).toThrow("Sign in to open Shift.");
+  await expect(shiftRequest("/v1/shift")).rejects.toThrow("Sign in to open Shift.");
+});
+
+test("an answer that arrives after the account's data was cleared is dropped", async () => {
+  setTestHost({
+    answer: () => {
+      setTestHost({ accountEpoch: 1 });
+      return Response.json("old");
+    },
+  });
+  await expect(shiftRequest("/v1/shift")).rejects.toThrow("The active Shift account changed.");
+});

@@ -1,0 +1,55 @@
+import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
+import { requestJsonForIdentity } from "./requests";
+
+/** The account that a Shift request must still belong to when its answer arrives. */
+export interface ShiftRequestIdentity extends RequestIdentity {
+  /** Rises each time the account's data is cleared. Absent where the host has no store. */
+  readonly epoch?: number;
+}
+
+export interface ShiftRequestOptions {
+  readonly method?: string;
+  readonly signal?: AbortSignal;
+  /** Sent as JSON. */
+  readonly body?: unknown;
+  /** Captured now when left out. */
+  readonly identity?: ShiftRequestIdentity;
+}
+
+export function captureShiftIdentity(): ShiftRequestIdentity {
+  const host = getDefaultZanvoZodaHost();
+  const session = host.ui?.accountSession;
+  if (!session?.accountId || !session.serverUrl) throw new Error("Sign in to open Shift.");
+  return {
+    accountId: session.accountId,
+    serverUrl: session.serverUrl,
+    epoch: host.store?.getSnapshot().accountEpoch,
+  };
+}
+
+/** Gives the parsed answer, or nothing for status 204. Another account's answer is never given. */
+export async function shiftRequest(
+  path: string,
+  { method, signal, body, identity = captureShiftIdentity() }: ShiftRequestOptions = {},
+): Promise<unknown> {
+  assertShiftIdentity(identity);
+  const answer = await requestJsonForIdentity(identity, path, {
+    method,
+    signal,
+    body: body === undefined ? undefined : JSON.stringify(body),
+  });
+  assertShiftIdentity(identity);
+  return answer;
+}
+
+function assertShiftIdentity(identity: ShiftRequestIdentity): void {
+  const current = captureShiftIdentity();
+  if (
+    current.accountId !== identity.accountId ||
+    current.serverUrl !== identity.serverUrl ||
+    current.epoch !== identity.epoch
+  ) {
+    throw new Error("The active Shift account changed.");
+  }
+}

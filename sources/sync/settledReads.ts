@@ -1,0 +1,155 @@
+import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import {
+  type ControlInvalidationEvent,
+  isConversationIngestInvalidation,
+  subscribeControlInvalidations,
+} from "@zanvo/zoda/realtime/controlInvalidation";
+
+/** Reads are grouped by what makes them stale. */
+export type SettledReadGroup = "llm" | "account" | "usage" | "memory";
+
+/** Milliseconds, counted from the moment a read completes. */
+const GROUP_LIFETIMES: Readonly<Record<SettledReadGroup, number>> = {
+  llm: 300_000,
+  account: 30_000,
+  usage: 30_000,
+  memory: 60_000,
+};
+
+const EVERY_GROUP = Object.keys(GROUP_LIFETIMES) as SettledReadGroup[];
+
+interface SettledReadEntry {
+  readonly group: SettledReadGroup;
+  readonly operation: Promise<unknown>;
+  /** Null while the read is running. */
+  settledAt: number | null;
+}
+
+const entries = new Map<string, SettledReadEntry>();
+
+export interface SettledReadOptions<Result> {
+  /** False for an answer that only the callers already waiting shall have. */
+  readonly shouldCache?: (result: Result) => boolean;
+}
+
+/** Gives a running or recent read of the same path, server and account again, else starts `read`. */
+export function readSettled<Result>(
+  group: SettledReadGroup,
+  path: string,
+  read: () => Promise<Result>,
+  options: SettledReadOptions<Result> = {},
+): Promise<Result> {
+  const key = `${currentReadScope()}\0${path}`;
+  const known = entries.get(key);
+  if (known && isFresh(known, group)) return known.operation as Promise<Result>;
+
+  const operation = read();
+  const entry: SettledReadEntry = { group, operation, settledAt: null };
+  entries.set(key, entry);
+  operation.then(
+    (result) => {
+      if (entries.get(key) !== entry) return;
+      if (options.shouldCache?.(result) === false) entries.delete(key);
+      else entry.settledAt = Date.now();
+    },
+    () => {
+      if (entries.get(key) === entry) entries.delete(key);
+    },
+  );
+  return operation;
+}
+
+/** Without groups, everything is dropped. Running reads still answer the callers that wait for them. */
+export function invalidateSettledReads(groups?: readonly SettledReadGroup[]): void {
+  for (const [key, entry] of entries) {
+    if (!groups || groups.includes(entry.group)) entries.delete(key);
+  }
+}
+
+export function settledReadGroup(path: string): SettledReadGroup | null {
+  if (isExplicitRefresh(path)) return null;
+  if (/^\/v1\/llm\/(?:providers|models)(?:\?|$)/.test(path)) return "llm";
+  if (/^\/v1\/(?:integrations|account\/defaults|execution-environments)(?:\?|$)/.test(path)) {
+    return "account";
+  }
+  if (/^\/v1\/(?:usage|analytics\/[^?]+)(?:\?|$)/.test(path)) return "usage";
+  return null;
+}
+
+/** The person asked for the models anew. */
+export function isExplicitRefresh(path: string): boolean {
+  return /^\/v1\/llm\/models\?(?:.*&)?refresh=true(?:&|$)/.test(path);
+}
+
+export function settledGroupsInvalidatedByWrite(path: string): SettledReadGroup[] {
+  if (/^\/v1\/(?:integrations|llm|extensions|account\/defaults)(?:[/?]|$)/.test(path)) {
+    return ["llm", "account"];
+  }
+  // Sent every few seconds and changes nothing that is read here.
+  if (/^\/v1\/devices\/self\/heartbeat(?:[/?]|$)/.test(path)) return [];
+  if (/^\/v1\/(?:execution-environments|machines|devices)(?:[/?]|$)/.test(path)) {
+    return ["account"];
+  }
+  return [];
+}
+
+export function settledGroupsInvalidatedByEvent(
+  event: ControlInvalidationEvent,
+): SettledReadGroup[] {
+  switch (event.topic) {
+    case "all":
+      return EVERY_GROUP;
+    case "memory-pack":
+      return isConversationIngestInvalidation(event) ? [] : ["memory"];
+    case "analytics":
+      return ["usage"];
+    case "extensions":
+      return ["llm"];
+    case "entities":
+      return groupsOfEntity(event.entityType);
+    default:
+      return [];
+  }
+}
+
+/** An abort ends this caller's wait only: others may share the operation, so it goes on. */
+export async function raceAbort<Result>(
+  operation: Promise<Result>,
+  signal?: AbortSignal | null,
+): Promise<Result> {
+  const message = "The operation was aborted.";
+  // Nobody may be left to hear the failure of an operation that its caller gave up.
+  operation.catch(() => undefined);
+  throwIfAborted(signal, message);
+  return raceWithSignal(operation, signal, message);
+}
+
+subscribeControlInvalidations(["analytics", "extensions", "entities", "memory-pack"], (event) =>
+  invalidateSettledReads(settledGroupsInvalidatedByEvent(event)),
+);
+
+function isFresh({ settledAt }: SettledReadEntry, group: SettledReadGroup): boolean {
+  return settledAt === null || Date.now() - settledAt < GROUP_LIFETIMES[group];
+}
+
+function groupsOfEntity(entityType: unknown): SettledReadGroup[] {
+  switch (typeof entityType === "string" ? entityType.toLowerCase() : "") {
+    case "":
+    case "integration":
+    case "account-defaults":
+      return ["llm", "account"];
+    case "provider-models":
+      return ["llm"];
+    case "machine":
+    case "execution-environment":
+      return ["account"];
+    default:
+      return [];
+  }
+}
+
+export function currentReadScope(): string {
+  const session = getOptionalDefaultZanvoZodaHost()?.ui?.accountSession;
+  return `${session?.serverUrl ?? ""}|${session?.accountId ?? ""}`;
+}
