@@ -1,0 +1,32 @@
+/**
+ * Every fixed text that a signature, a key derivation or a seal of the account protocol mixes in, so
+ * that nothing made for one use can pass in another. Servers, computers and other clients hold the
+ * same texts, and stored records are bound to them: none may ever change. A new meaning takes a new
+ * tag or a new version.
+ */
+
+// Account server: signed statements.
+export const NATIVE_ACCOUNT_CREATION_TAG = "zanvo-native-account-creation-v3";
+export const NATIVE_ACCOUNT_RECOVERY_TAG = "zanvo-native-account-recovery-v3";
+export const RECOVERY_BUNDLE_STATEMENT_TAG = "zanvo-recovery-bundle-request-v3";
+
+// Recovery key: what is derived from it.
+export const RECOVERY_SIGNING_KEY_TAG = "zanvo-recovery-signing-key-v3";
+export const RECOVERY_ENCRYPTION_KEY_TAG = "zanvo-recovery-encryption-key-v3";
+
+// Profile vault: associated data of what it seals.
+export const PROFILE_PAYLOAD_TAG = "zanvo-profile-payload-v3";
+export const PROFILE_UNLOCK_KEY_TAG = "zanvo-profile-unlock-key-v3";
+export const PROFILE_PASSKEY_TAG = "zanvo-profile-passkey-v3";
+
+// Pairing codes: the first item of what is hashed.
+export const PAIRING_TRANSCRIPT_TAG = "zanvo-device-pairing-transcript-v1";
+export const CLOUD_PAIRING_TAG = "zanvo-cloud-pairing-mailbox-id-v1";
+
+// Protected tunnel: what both ends mix into their handshake, their keys and each frame.
+export const TUNNEL_BINDING_TAG = "zanvo-protected-tunnel-binding-v3";
+export const TUNNEL_HANDSHAKE_TAG = "zanvo-protected-tunnel-handshake-v3";
+export const TUNNEL_FRAME_TAG = "zanvo-protected-tunnel-frame-v3";
+export const TUNNEL_HANDSHAKE_KEY_TAG = "zanvo-protected-tunnel-handshake-key-v3";
+export const TUNNEL_CLIENT_KEY_TAG = "zanvo-protected-tunnel-client-to-machine-key-v3";
+export const TUNNEL_MACHINE_KEY_TAG = "zanvo-protected-tunnel-machine-to-client-key-v3";

@@ -1,0 +1,46 @@
+import { concatBytes, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
+
+/** The phone's digest is asynchronous, so HMAC and HKDF are built on one that may be. */
+export type Sha256 = (message: Uint8Array) => Promise<Uint8Array>;
+
+const BLOCK_BYTES = 64;
+
+/** HMAC-SHA256 (RFC 2104). */
+export async function hmacSha256(
+  key: Uint8Array,
+  message: Uint8Array,
+  sha256: Sha256,
+): Promise<Uint8Array> {
+  const blockKey = key.length > BLOCK_BYTES ? await sha256(key) : key;
+  const inner = concatBytes(padKey(blockKey, 0x36), message);
+  const innerDigest = await sha256(inner);
+  const outer = concatBytes(padKey(blockKey, 0x5c), innerDigest);
+  try {
+    return await sha256(outer);
+  } finally {
+    wipe(inner, innerDigest, outer);
+    if (blockKey !== key) wipe(blockKey);
+  }
+}
+
+/** HKDF-SHA256 (RFC 5869) with 32 bytes of output. */
+export async function hkdfSha256(
+  material: Uint8Array,
+  salt: Uint8Array,
+  info: string,
+  sha256: Sha256,
+): Promise<Uint8Array> {
+  const pseudorandomKey = await hmacSha256(salt, material, sha256);
+  try {
+    const block = concatBytes(encodeUtf8(info), Uint8Array.of(1));
+    return await hmacSha256(pseudorandomKey, block, sha256);
+  } finally {
+    wipe(pseudorandomKey);
+  }
+}
+
+function padKey(key: Uint8Array, pad: number): Uint8Array {
+  const block = new Uint8Array(BLOCK_BYTES).fill(pad);
+  for (const [index, byte] of key.entries()) block[index] = byte ^ pad;
+  return block;
+}

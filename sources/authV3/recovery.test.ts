@@ -1,0 +1,92 @@
+import { hkdfSync } from "node:crypto";
+import { cryptoReady, randomBytes, sha256 } from "@zanvo/zoda/platform/crypto";
+import { beforeAll, expect, test } from "vitest";
+import { hkdfSha256 } from "./hkdfSha256";
+import {
+  fetchRecoveryBundle,
+  openRecoveryBundle,
+  RECOVERY_BUNDLE_FORMAT,
+  sealRecoveryBundle,
+} from "./recoveryBundle";
+import {
+  deriveRecoveryKeys,
+  formatRecoveryCredentialId,
+  formatRecoveryKey,
+  parseRecoveryKey,
+} from "./recoveryKey";
+
+beforeAll(cryptoReady);
+
+test.each([0, 32, 100])(
+  "a key derived with a salt of %i bytes is the standard's",
+  async (length) => {
+    const [material, salt] = [randomBytes(32), randomBytes(length)];
+    const derived = await hkdfSha256(material, salt, "use", sha256);
+    expect(derived).toEqual(new Uint8Array(hkdfSync("sha256", material, salt, "use", 32)));
+  },
+);
+
+test("a recovery key is read however it is typed", () => {
+  const seed = randomBytes(32);
+  const key = formatRecoveryKey(seed);
+  expect(key).toMatch(/^([0-9A-F]{8}-){7}[0-9A-F]{8}$/);
+  expect(parseRecoveryKey(` ${key.toLowerCase().replaceAll("-", "\n\t")} `)).toEqual(seed);
+  for (const wrong of [key.slice(1), `${key}0`, key.replace(/.$/, "G"), key.replace("-", ".")]) {
+    expect(() => parseRecoveryKey(wrong)).toThrow(
+      "That is not a recovery key. It is eight groups of eight characters, using 0–9 and A–F.",
+    );
+  }
+});
+
+test("a recovery credential id holds enough randomness", () => {
+  expect(formatRecoveryCredentialId(randomBytes(18))).toMatch(/^recovery-v3-[\w-]{24}$/);
+  expect(() => formatRecoveryCredentialId(randomBytes(15))).toThrow("at least 128 bits");
+});
+
+test("a recovery bundle opens only in the context it was sealed for", () => {
+  const context = {
+    serverIdentity: "server",
+    recoveryCredentialId: "credential",
+    recoveryVersion: 3,
+    recoveryPublicKey: "key",
+  };
+  const [contentRoot, key] = [randomBytes(32), randomBytes(32)];
+  const bundle = sealRecoveryBundle(context, contentRoot, key);
+  expect(openRecoveryBundle(context, bundle, key)).toEqual(contentRoot);
+
+  const failure = "This recovery key cannot open the account on this server.";
+  for (const change of [{ serverIdentity: "other" }, { recoveryVersion: 4 }]) {
+    expect(() => openRecoveryBundle({ ...context, ...change }, bundle, key)).toThrow(failure);
+  }
+  expect(() => openRecoveryBundle(context, { ...bundle, nonce: "?" }, key)).toThrow(failure);
+  const short = sealRecoveryBundle(context, randomBytes(16), key);
+  expect(() => openRecoveryBundle(context, short, key)).toThrow("has an invalid length");
+});
+
+const challenge = { challengeId: "id", challenge: "challenge" };
+const bundle = {
+  accountId: "account",
+  accountName: "Ada",
+  recoveryCredentialId: "credential",
+  recoveryVersion: 3,
+  recoveryBundle: { format: RECOVERY_BUNDLE_FORMAT, nonce: "nonce", ciphertext: "ciphertext" },
+};
+const invalid = "The server returned an invalid recovery response.";
+
+test.each<[string, unknown[], number?]>([
+  [invalid, [{ ...challenge, challengeId: "" }]],
+  [invalid, [challenge, { ...bundle, recoveryVersion: "3" }]],
+  [invalid, [challenge, { ...bundle, recoveryBundle: { ...bundle.recoveryBundle, format: "v1" } }]],
+  [" As sent ", [{ message: " As sent " }], 403],
+  ["Account recovery failed (HTTP 500).", ["<html>"], 500],
+])("a recovery fails with %j", async (message, answers, status = 200) => {
+  const keys = await deriveRecoveryKeys(randomBytes(32), sha256);
+  const left = [...answers];
+  const fetchImpl = async () => {
+    const answer = left.shift();
+    return new Response(typeof answer === "string" ? answer : JSON.stringify(answer), { status });
+  };
+  const options = { authUrl: "", serverIdentity: "server", accountName: "Ada", keys, fetchImpl };
+  await expect(fetchRecoveryBundle(options)).rejects.toThrow(new Error(message));
+  expect(left).toEqual([]);
+});

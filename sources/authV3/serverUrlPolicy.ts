@@ -1,0 +1,21 @@
+/** Local account servers listen on the loopback interface, where plain HTTP never leaves the device. */
+const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "::1", "[::1]"];
+
+export function isAccountServerTransportAllowed(url: URL): boolean {
+  if (url.protocol === "https:") return true;
+  return url.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname.toLowerCase());
+}
+
+/** The text as typed, without blanks around it and without trailing slashes. `name` names it in the failure. */
+export function normalizeServerUrl(
+  serverUrl: string | null | undefined,
+  name = "Server URL",
+): string {
+  const typed = serverUrl?.trim();
+  if (!typed) throw new Error(`${name} is required.`);
+  const normalized = typed.replace(/\/+$/, "");
+  if (!isAccountServerTransportAllowed(new URL(normalized))) {
+    throw new Error("Remote account servers must use HTTPS.");
+  }
+  return normalized;
+}
