@@ -21,7 +21,7 @@ export const buildSettings = {
     "wss://signaling.zanvo.example/connect",
   stunServers: (
     text(process.env.EXPO_PUBLIC_ZANVO_STUN_SERVERS) ??
-    "stun:stun1.zanvo.example:3478,stun:stun2.zanvo.example:3478"
+    "stun:stun1.zanvo.example:19302,stun:stun2.zanvo.example:19302"
   )
     .split(",")
     .map((server) => server.trim()),

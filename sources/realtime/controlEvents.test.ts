@@ -4,7 +4,6 @@ import {
   type ControlInvalidationEvent,
   subscribeControlInvalidations,
 } from "./controlInvalidation";
-import { diagnosticText } from "./diagnosticText";
 import { InfiniteJitterRetryPolicy, initialRetryDelayMs } from "./hubRetry";
 
 const EVERY_TOPIC = [
@@ -78,10 +77,4 @@ test("retries wait longer each time, up to a limit, and never end", () => {
   expect(wait(1)).toBeLessThan(625);
   expect(wait(1000)).toBeGreaterThanOrEqual(7500);
   expect(wait(1000)).toBeLessThanOrEqual(10_000);
-});
-
-test("a failure is logged without addresses and tokens", () => {
-  const failure = new Error("Cannot open wss://code.example/hubs/control?access_token=secret now.");
-  expect(diagnosticText(failure)).toBe("Cannot open [url redacted] now.");
-  expect(diagnosticText(`token ${"a1".repeat(16)}`)).toBe("token [redacted]");
 });

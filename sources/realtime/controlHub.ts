@@ -8,6 +8,7 @@ import {
   LogLevel,
 } from "@microsoft/signalr";
 import { isRecord } from "@zanvo/zoda/lib/records";
+import { redactedFailure } from "@zanvo/zoda/lib/redaction";
 import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import {
@@ -25,7 +26,6 @@ import {
   emitControlInvalidation,
   setControlRealtimeConnected,
 } from "./controlInvalidation";
-import { diagnosticText } from "./diagnosticText";
 import { createHandlerSet } from "./handlerSet";
 import { createEventsApi, fetchHubToken, serverUrlOf } from "./hubRequests";
 import { InfiniteJitterRetryPolicy, initialRetryDelayMs } from "./hubRetry";
@@ -180,7 +180,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
         void this.refreshBackgroundTasksSafely();
       }
       this.scheduleInitialRetry();
-      console.warn("[control-hub] connection failed", diagnosticText(failure));
+      console.warn("[control-hub] connection failed", redactedFailure(failure));
     }
   }
 
@@ -292,7 +292,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     try {
       await refreshBackgroundTasks();
     } catch (failure) {
-      console.warn("[control-hub] background-task snapshot failed", diagnosticText(failure));
+      console.warn("[control-hub] background-task snapshot failed", redactedFailure(failure));
     }
   }
 

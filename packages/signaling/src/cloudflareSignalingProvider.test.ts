@@ -1,0 +1,181 @@
+import { cryptoReady, sign, signingKeyPair } from "@zanvo/zoda/platform/crypto";
+import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import { WebSocket } from "ws";
+import { type RunningServer, type Service, serve } from "../../../dev/platform/serve";
+import { createSignalingService } from "../../../dev/platform/signalingService";
+import { CloudflareSignalingProvider } from "./cloudflareSignalingProvider";
+import { fetchPairedIceServers, preparePairedSignalingAuth } from "./pairedSignalingAuth";
+import type { SignalingError, SignalingProvider } from "./signalingProvider";
+
+let server: RunningServer;
+const open: SignalingProvider[] = [];
+
+beforeAll(async () => {
+  vi.stubGlobal("WebSocket", WebSocket);
+  await cryptoReady();
+});
+
+afterEach(async () => {
+  for (const provider of open.splice(0)) provider.close();
+  await server.close();
+});
+
+function account(seed: number) {
+  const keys = signingKeyPair(new Uint8Array(32).fill(seed));
+  return {
+    accountPublicKey: keys.publicKey,
+    sign: (message: Uint8Array) => sign(message, keys.privateKey),
+  };
+}
+
+function join(baseUrl = server.origin) {
+  const provider = new CloudflareSignalingProvider({ baseUrl });
+  open.push(provider);
+  const errors: SignalingError[] = [];
+  provider.onError((error) => errors.push(error));
+  return { provider, errors };
+}
+
+/** Answers every hello with these frames. */
+function scripted(...frames: unknown[]): Service & { closed: number[] } {
+  const closed: number[] = [];
+  return {
+    closed,
+    connect(socket) {
+      socket.on("close", (status) => closed.push(status));
+      socket.on("message", () => {
+        for (const frame of frames) {
+          socket.send(typeof frame === "string" ? frame : JSON.stringify(frame));
+        }
+      });
+      return true;
+    },
+  };
+}
+
+it("brings the devices of one account together and nobody else", async () => {
+  server = await serve([await createSignalingService()]);
+  const phone = join();
+  const machine = join(`${server.origin.replace("http", "ws")}/connect/`);
+  const stranger = join();
+  const offers = vi.fn();
+  const candidates = vi.fn();
+  machine.provider.onOffer(offers);
+  machine.provider.onCandidate(candidates);
+
+  await phone.provider.connect(account(1), "phone");
+  await machine.provider.connect(await preparePairedSignalingAuth(account(1)), "machine", {
+    peerKind: "machine",
+    machineId: "machine",
+    protocolVersion: 4,
+    capabilities: ["zoda-server-tunnel"],
+  });
+  await stranger.provider.connect(account(2), "stranger");
+  await vi.waitFor(() => expect(phone.provider.getPeers()).toHaveLength(2));
+  expect(phone.provider.getPeers()[1]).toMatchObject({ deviceId: "machine", peerKind: "machine" });
+
+  phone.provider.sendOffer("machine", { type: "offer", sdp: "v=0" });
+  phone.provider.sendCandidate("machine", { candidate: "candidate:1", sdpMid: "0" });
+  await vi.waitFor(() => expect(candidates).toHaveBeenCalled());
+  expect(offers).toHaveBeenCalledWith({ from: "phone", sdp: { type: "offer", sdp: "v=0" } });
+
+  phone.provider.sendAnswer("stranger", { type: "answer", sdp: "v=0" });
+  await vi.waitFor(() =>
+    expect(phone.errors).toEqual([
+      { zoda: "peer_not_found", message: "device stranger", fatal: false },
+    ]),
+  );
+
+  machine.provider.close();
+  await vi.waitFor(() => expect(phone.provider.getPeers()).toHaveLength(1));
+  expect(machine.errors).toEqual([]);
+});
+
+it("is refused when the account's key did not sign the handshake", async () => {
+  server = await serve([await createSignalingService()]);
+  const forged = { ...account(1), sign: account(2).sign };
+  const { provider } = join();
+  await expect(provider.connect(forged, "phone")).rejects.toThrow(
+    "connection closed before welcome",
+  );
+  const { handshake } = await preparePairedSignalingAuth(forged);
+  await expect(fetchPairedIceServers(server.origin, handshake)).rejects.toThrow("(401)");
+});
+
+it("joins by a ticket and the proof made for exactly that address", async () => {
+  const admitTicket = vi.fn(async () => "room");
+  server = await serve([await createSignalingService(admitTicket)]);
+  const { provider } = join();
+  const createProof = ({ method, uri }: { method: string; uri: string }) => `${method} ${uri}`;
+  await provider.connect({ ticket: "a ticket", createProof }, "phone");
+  const uri = `${server.origin}/v3/connect`;
+  expect(admitTicket).toHaveBeenCalledWith({ ticket: "a ticket", proof: `GET ${uri}`, uri });
+});
+
+it("reads past frames that make no sense", async () => {
+  const peers = [{ deviceId: "machine" }];
+  server = await serve([
+    scripted("no json", { type: "peers", peers }, { type: "peers" }, { type: "welcome" }),
+  ]);
+  const { provider, errors } = join();
+  await provider.connect(account(1), "phone");
+  expect(provider.getPeers()).toEqual(peers);
+  expect(errors).toEqual([]);
+});
+
+it("closes the socket after a fatal refusal and hears nothing more from it", async () => {
+  const service = scripted(
+    { type: "error", zoda: "rate_limited", message: "later", fatal: false },
+    { type: "error", zoda: "unauthorized", message: "unknown account", fatal: true },
+    { type: "peers", peers: [{ deviceId: "machine" }] },
+  );
+  server = await serve([service]);
+  const { provider, errors } = join();
+  const peers = vi.fn();
+  provider.onPeers(peers);
+  await expect(provider.connect(account(1), "phone")).rejects.toThrow(
+    "unauthorized: unknown account",
+  );
+  await vi.waitFor(() => expect(service.closed).toEqual([1000]));
+  expect(peers).not.toHaveBeenCalled();
+  await vi.waitFor(() =>
+    expect(errors.map(({ zoda }) => zoda)).toEqual(["rate_limited", "unauthorized", "closed"]),
+  );
+});
+
+it("tells its owner when the service goes away, but not after a newer connection", async () => {
+  server = await serve([await createSignalingService()]);
+  const { provider, errors } = join();
+  await provider.connect(account(1), "phone");
+  await provider.connect(account(1), "phone");
+  expect(errors).toEqual([]);
+  await server.close();
+  await vi.waitFor(() =>
+    expect(errors).toContainEqual({ zoda: "closed", message: "connection closed", fatal: true }),
+  );
+});
+
+it("gives up on a service that never says welcome", async () => {
+  server = await serve([scripted()]);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    const { provider } = join();
+    const outcome = expect(provider.connect(account(1), "phone")).rejects.toThrow(
+      "connection timed out before welcome",
+    );
+    await vi.advanceTimersByTimeAsync(15_000);
+    await outcome;
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+it("needs an address, and a connection before it sends", () => {
+  expect(() => new CloudflareSignalingProvider({ baseUrl: "" })).toThrow(
+    "CloudflareSignalingProvider requires config.baseUrl",
+  );
+  const provider = new CloudflareSignalingProvider({ baseUrl: "signaling.test" });
+  expect(() => provider.sendOffer("machine", { type: "offer", sdp: "v=0" })).toThrow(
+    "connect() must be called first",
+  );
+});

@@ -1,0 +1,71 @@
+import { isRecord } from "@zanvo/zoda/lib/records";
+import { pathSegment } from "@zanvo/zoda/lib/urlPath";
+import { type DevicePairingOobPayload, isDevicePairingOobPayload } from "./devicePairingOffer";
+import { deriveCloudPairingZoda } from "./pairingCodes";
+import { pairingFetch, readJsonAnswer } from "./pairingHttp";
+import { relayRefusal, resolvePairingRelayUrl } from "./pairingRelayAddress";
+
+export { resolvePairingRelayUrl } from "./pairingRelayAddress";
+export { createPairingRelaySession, type PairingRelaySession } from "./pairingRelaySession";
+
+/** An offer that waits at the relay for whoever types its code. */
+export interface CloudPairingMailbox {
+  readonly zoda: string;
+  readonly expiresAtMs: number;
+  readonly relayUrl: string;
+}
+
+const MIN_TYPED_LENGTH = 6;
+
+export async function publishCloudPairingMailbox(
+  offer: DevicePairingOobPayload,
+  expiresAtMs: number,
+  relayUrl?: string,
+): Promise<CloudPairingMailbox> {
+  const relay = resolvePairingRelayUrl(relayUrl);
+  const zoda = deriveCloudPairingZoda(offer);
+  const response = await pairingFetch(`${relay}/v2/mailboxes`, {
+    method: "POST",
+    json: { zoda, payload: offer, expiresAtMs },
+  });
+  const answer = await readJsonAnswer(response);
+  if (!response.ok) {
+    throw new Error(`Cloud pairing publish failed: ${relayRefusal(response, answer)}`);
+  }
+  if (
+    !isRecord(answer) ||
+    typeof answer.zoda !== "string" ||
+    answer.zoda.trim().toUpperCase() !== zoda ||
+    typeof answer.expiresAtMs !== "number"
+  ) {
+    throw new Error("Cloud pairing relay returned an invalid mailbox.");
+  }
+  return { zoda, expiresAtMs: answer.expiresAtMs, relayUrl: relay };
+}
+
+/** The offer behind a typed code. The code covers the offer, so the relay cannot hand out another one. */
+export async function claimCloudPairingMailbox(
+  typedZoda: string,
+  relayUrl?: string,
+): Promise<DevicePairingOobPayload> {
+  const relay = resolvePairingRelayUrl(relayUrl);
+  const zoda = typedZoda.toUpperCase().replace(/[^A-Z0-9]/g, "");
+  if (zoda.length < MIN_TYPED_LENGTH) {
+    throw new Error("Enter the cloud pairing code from the other device.");
+  }
+  const response = await pairingFetch(`${relay}/v2/mailboxes/${pathSegment(zoda)}`, {
+    method: "POST",
+  });
+  const answer = await readJsonAnswer(response);
+  if (!response.ok) throw new Error(`Cloud pairing failed: ${relayRefusal(response, answer)}`);
+  const offer = isRecord(answer) ? answer.payload : null;
+  if (!isDevicePairingOobPayload(offer)) {
+    throw new Error("Cloud pairing relay returned an invalid payload.");
+  }
+  if (deriveCloudPairingZoda(offer) !== zoda) {
+    throw new Error(
+      "Cloud pairing stopped because the code does not match the returned Connect payload.",
+    );
+  }
+  return offer;
+}

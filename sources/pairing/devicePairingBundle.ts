@@ -1,0 +1,113 @@
+import { decodeUtf8, encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { parseJson } from "@zanvo/zoda/lib/records";
+import * as v from "valibot";
+import { normalizePairedMachineIdentity, type PairedMachineIdentity } from "./pairingIdentity";
+
+export const DEVICE_PAIRING_BUNDLE_FORMAT = "zanvo-device-pairing-bundle-v1";
+
+const filledText = v.pipe(v.string(), v.trim(), v.nonEmpty());
+
+const bundleSchema = v.object({
+  format: v.literal(DEVICE_PAIRING_BUNDLE_FORMAT),
+  accountContentKey: filledText,
+  machineId: filledText,
+  machineSigningPublicKey: filledText,
+  machineExchangePublicKey: filledText,
+  machineDisplayName: v.optional(v.unknown()),
+  hostInstanceId: v.optional(v.unknown()),
+});
+
+/**
+ * What a newly paired device gets of the account: its content key, in standard base64, and the one
+ * computer that it reaches. The computer's keys come in standard or URL-safe base64.
+ */
+export interface DevicePairingBundle {
+  readonly format: typeof DEVICE_PAIRING_BUNDLE_FORMAT;
+  readonly accountContentKey: string;
+  readonly machineId: string;
+  readonly machineSigningPublicKey: string;
+  readonly machineExchangePublicKey: string;
+  readonly machineDisplayName?: string;
+  readonly hostInstanceId?: string;
+}
+
+/** A computer of the account as the host's store holds it. */
+export interface PairableMachine {
+  readonly id: string;
+  readonly active: boolean;
+  readonly metadata?: {
+    readonly signingPublicKey?: unknown;
+    readonly keyExchangePublicKey?: unknown;
+    readonly hostInstanceId?: unknown;
+    readonly displayName?: unknown;
+  } | null;
+}
+
+type MachineWithKeys = PairableMachine & {
+  readonly metadata: { readonly signingPublicKey: string; readonly keyExchangePublicKey: string };
+};
+
+/** The bytes to seal for the new device. Without a machine id there must be exactly one to choose. */
+export function buildDevicePairingBundle(
+  accountContentKey: Uint8Array,
+  machines: Readonly<Record<string, PairableMachine>>,
+  machineId?: string | null,
+): Uint8Array {
+  if (accountContentKey.length !== 32) throw new Error("The account content key is invalid.");
+  const candidates = Object.values(machines).filter(hasPairingKeys);
+  const machine = machineId
+    ? candidates.find(({ id }) => id === machineId)
+    : onlyMachine(candidates);
+  if (!machine) {
+    throw new Error(
+      machineId
+        ? "This machine is missing its pairing keys. Check its connection in Settings > Machines and try again."
+        : "Pairing requires exactly one selected machine. Stop duplicate machines and try again.",
+    );
+  }
+  const { id, metadata } = machine;
+  const identity = normalizePairedMachineIdentity({ ...metadata, machineId: id });
+  const bundle: DevicePairingBundle = {
+    format: DEVICE_PAIRING_BUNDLE_FORMAT,
+    accountContentKey: encodeBase64(accountContentKey),
+    machineId: id,
+    machineSigningPublicKey: metadata.signingPublicKey.trim(),
+    machineExchangePublicKey: metadata.keyExchangePublicKey.trim(),
+    machineDisplayName: identity?.displayName,
+    hostInstanceId: identity?.hostInstanceId,
+  };
+  return encodeUtf8(JSON.stringify(bundle));
+}
+
+export function parseDevicePairingBundle(bytes: Uint8Array): DevicePairingBundle {
+  const parsed = v.safeParse(bundleSchema, parseJson(decodeUtf8(bytes) ?? ""));
+  if (!parsed.success) throw new Error("The sealed pairing bundle is invalid.");
+  const { machineId, hostInstanceId, machineDisplayName: displayName } = parsed.output;
+  const identity = normalizePairedMachineIdentity({ machineId, hostInstanceId, displayName });
+  return {
+    ...parsed.output,
+    machineDisplayName: identity?.displayName,
+    hostInstanceId: identity?.hostInstanceId,
+  };
+}
+
+export function pairedMachineIdentityFromBundle(
+  bundle: DevicePairingBundle,
+): PairedMachineIdentity {
+  const { machineId, machineDisplayName: displayName } = bundle;
+  return normalizePairedMachineIdentity({ ...bundle, displayName }) ?? { machineId };
+}
+
+function hasPairingKeys(machine: PairableMachine): machine is MachineWithKeys {
+  const { id, metadata } = machine;
+  return [id, metadata?.signingPublicKey, metadata?.keyExchangePublicKey].every((text) =>
+    v.is(filledText, text),
+  );
+}
+
+/** The only active machine, or the only one at all while none is active. */
+function onlyMachine(machines: readonly MachineWithKeys[]): MachineWithKeys | undefined {
+  const active = machines.filter((machine) => machine.active);
+  const choice = active.length > 0 ? active : machines;
+  return choice.length === 1 ? choice[0] : undefined;
+}

@@ -1,0 +1,265 @@
+import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { encodeBase64, encodeBase64Url } from "@zanvo/zoda/lib/bytes";
+import type { UnknownRecord } from "@zanvo/zoda/lib/records";
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import { exchangeKeyPair } from "@zanvo/zoda/platform/crypto";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { createAccountServer } from "../../dev/platform/accountServer";
+import {
+  type ComputerAccount,
+  createComputerAccount,
+  createDevicePairings,
+  offerDevicePairing,
+  type PairingOffer,
+} from "../../dev/platform/devicePairings";
+import { createPairingRelay } from "../../dev/platform/pairingRelay";
+import { type RunningServer, serve } from "../../dev/platform/serve";
+import { claimCloudPairingMailbox } from "./cloudPairingRelay";
+import {
+  claimDevicePairing,
+  type DevicePairingStatus,
+  type OpenPairedTunnel,
+  parseDevicePairingPayload,
+} from "./devicePairingClaim";
+import type { DevicePairingOobPayload } from "./devicePairingOffer";
+
+// The claim waits before it asks for its approval; no test has to.
+vi.mock("@zanvo/zoda/lib/abort", async (original) => ({
+  ...(await original<typeof import("@zanvo/zoda/lib/abort")>()),
+  delay: async () => undefined,
+}));
+
+const machineKeys = {
+  signingPublicKey: encodeBase64Url(new Uint8Array(32).fill(1)),
+  keyExchangePublicKey: encodeBase64Url(new Uint8Array(32).fill(2)),
+};
+const machine = { id: "mach_1", active: true, metadata: { ...machineKeys, displayName: "Studio" } };
+
+let server: RunningServer;
+let account: ComputerAccount;
+let alterClaim: (claimant: UnknownRecord) => UnknownRecord;
+let closeTunnel: ReturnType<typeof vi.fn<() => void>>;
+
+beforeEach(async () => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  alterClaim = (claimant) => claimant;
+  closeTunnel = vi.fn();
+  openTunnel.mockClear();
+  const accountServer = createAccountServer({
+    capabilities: () => ({
+      pairedTransports: ["webrtc"],
+      pairedSignalingEndpoint: buildSettings.signalingEndpoint,
+    }),
+  });
+  server = await serve([
+    accountServer,
+    createDevicePairings(accountServer),
+    createPairingRelay({ alterClaim: (claimant) => alterClaim(claimant) }),
+  ]);
+  account = await createComputerAccount(server.origin);
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  clearDefaultZanvoZodaHost();
+  await server.close();
+});
+
+/** Reaches the computer's server without any network of peers. */
+const openTunnel = vi.fn<OpenPairedTunnel>(async () => ({
+  transport: {
+    fetch: (input, init) => fetch(server.origin + new URL(String(input)).pathname, init),
+  },
+  close: closeTunnel,
+}));
+
+describe("a phone joins the computer's account", () => {
+  it.each([
+    ["by a typed code", ({ code }) => claimCloudPairingMailbox(code.toLowerCase(), server.origin)],
+    ["by a link", ({ link }) => parseDevicePairingPayload(link)],
+  ] satisfies [string, (offer: Awaited<ReturnType<typeof offerDevicePairing>>) => unknown][])(
+    "%s",
+    async (_name, findOffer) => {
+      const offered = await offerDevicePairing(account, machine, server.origin);
+      expect(await offered.verificationCode()).toBeNull();
+      const statuses: DevicePairingStatus[] = [];
+      const paired = await claimDevicePairing(
+        (await findOffer(offered)) as DevicePairingOobPayload,
+        (status) => statuses.push(status),
+        async ({ verificationZoda }) => {
+          expect(await offered.verificationCode()).toBe(verificationZoda);
+          await offered.approve();
+        },
+        openTunnel,
+      );
+
+      expect(statuses.map(({ phase }) => phase)).toEqual(
+        ["claiming", "verifying"].concat("connecting", "connecting", "connecting", "approved"),
+      );
+      expect(paired).toMatchObject({
+        serverIdentity: "local-platform",
+        accountId: account.accountId,
+        accountContentKey: encodeBase64Url(account.accountContentKey),
+        pairedMachine: { machineId: "mach_1", displayName: "Studio" },
+        pairedWebRtc: {
+          machineId: "mach_1",
+          signalingEndpoint: buildSettings.signalingEndpoint,
+          machineSigningPublicKey: machineKeys.signingPublicKey,
+          machineExchangePublicKey: machineKeys.keyExchangePublicKey,
+        },
+      });
+      const ends = openTunnel.mock.lastCall?.[0];
+      expect(ends?.clientDeviceId).toBe(paired.pairedWebRtc.clientDeviceId);
+      expect(closeTunnel).toHaveBeenCalledOnce();
+      // What the claim still held of the account's key is gone; the tunnel wipes its own copy.
+      expect(ends?.machineSigningPublicKey).toEqual(new Uint8Array(32));
+    },
+  );
+});
+
+/** Offers, claims and, once the code was shown, does as the person decides. */
+async function pair(
+  decide: (offered: PairingOffer, shown: string) => Promise<void>,
+  tunnel: OpenPairedTunnel = openTunnel,
+) {
+  const offered = await offerDevicePairing(account, machine, server.origin);
+  const offer = parseDevicePairingPayload(offered.link) as DevicePairingOobPayload;
+  return claimDevicePairing(
+    offer,
+    undefined,
+    ({ verificationZoda }) => decide(offered, verificationZoda),
+    tunnel,
+  );
+}
+
+async function approve(offered: PairingOffer): Promise<void> {
+  await offered.verificationCode();
+  await offered.approve();
+}
+
+describe("a relay that puts its own keys in place of the phone's", () => {
+  beforeEach(() => {
+    const keyExchangePublicKey = encodeBase64(exchangeKeyPair().publicKey);
+    alterClaim = (claimant) => ({ ...claimant, keyExchangePublicKey });
+  });
+
+  it("shows by two different codes", async () => {
+    const refused = pair(async (offered, shown) => {
+      expect(await offered.verificationCode()).toMatch(/^[A-Z2-9]{5}-[A-Z2-9]{5}$/);
+      expect(await offered.verificationCode()).not.toBe(shown);
+      await offered.cancel();
+    });
+    await expect(refused).rejects.toThrow("This pairing code has expired or is unknown.");
+    expect(openTunnel).not.toHaveBeenCalled();
+  });
+
+  it("leaves the phone without an account, should the person approve all the same", async () => {
+    await expect(pair(approve)).rejects.toThrow(
+      "Pairing failed during decrypt-approved-bundle: Could not decrypt the exact-machine WebRTC pairing bundle.",
+    );
+    expect(openTunnel).not.toHaveBeenCalled();
+  });
+});
+
+describe("the sign-in through the tunnel", () => {
+  const answering = (respond: () => Promise<Response>): OpenPairedTunnel => {
+    return async () => ({ transport: { fetch: respond }, close: closeTunnel });
+  };
+  const session = { accessToken: "a", refreshToken: "r", accountId: "acct", deviceId: "other" };
+
+  it.each([
+    [
+      "is refused",
+      async () => new Response(null, { status: 401 }),
+      "Pairing failed during open-auth-session: Paired device sign-in failed with HTTP 401.",
+    ],
+    [
+      "gives no refresh token",
+      async () => Response.json({ ...session, refreshToken: " " }),
+      "Paired device sign-in did not return complete Auth V3 credentials.",
+    ],
+    [
+      "names another device",
+      async () => Response.json(session),
+      "The WebRTC session returned a different paired device identity.",
+    ],
+    [
+      "breaks, with secrets in the failure",
+      async () => Promise.reject(new Error(`No route to wss://h/?sig=1 for ${"k".repeat(43)}`)),
+      "Pairing failed during open-auth-session: No route to [url redacted] for [redacted]",
+    ],
+  ])("fails when it %s, and the tunnel is closed", async (_name, respond, sentence) => {
+    await expect(pair(approve, answering(respond))).rejects.toThrow(sentence);
+    expect(closeTunnel).toHaveBeenCalledOnce();
+    expect(JSON.stringify(vi.mocked(console.error).mock.calls)).not.toContain("kkk");
+  });
+});
+
+it("gives the sign-in 25 seconds", async () => {
+  const silent: OpenPairedTunnel = async () => ({
+    transport: {
+      fetch: (_input, init) => {
+        const answer = new Promise<never>((_resolve, reject) => {
+          init?.signal?.addEventListener("abort", () => reject(new Error("Aborted")));
+        });
+        vi.advanceTimersByTime(25_000);
+        return answer;
+      },
+    },
+    close: closeTunnel,
+  });
+  const pairing = pair(async (offered) => {
+    await approve(offered);
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  }, silent);
+  await expect(pairing).rejects.toThrow(
+    "Pairing failed during open-auth-session: Timed out waiting for the paired desktop to finish sign-in.",
+  );
+  expect(closeTunnel).toHaveBeenCalledOnce();
+});
+
+describe("before anything is claimed", () => {
+  const offer: DevicePairingOobPayload = {
+    serverUrl: "",
+    serverIdentity: "local-platform",
+    protocolVersion: 3,
+    pairingId: "unknown",
+    claimSecret: "secret",
+  };
+  const claim = (change: Partial<DevicePairingOobPayload>) =>
+    claimDevicePairing({ ...offer, serverUrl: server.origin, ...change });
+
+  it("another server's identity ends the pairing", async () => {
+    await expect(claim({ serverIdentity: "other" })).rejects.toThrow(
+      "Pairing stopped because the server identity or protocol does not match the Connect payload.",
+    );
+  });
+
+  it("a server with another signaling service is refused", async () => {
+    const other = createAccountServer({
+      capabilities: () => ({
+        pairedTransports: ["webrtc"],
+        pairedSignalingEndpoint: `${buildSettings.signalingEndpoint}/`,
+      }),
+    });
+    const otherServer = await serve([other]);
+    await expect(claim({ serverUrl: otherServer.origin })).rejects.toThrow(
+      "This pairing server does not advertise the production WebRTC transport.",
+    );
+    await otherServer.close();
+  });
+
+  it("an unknown pairing fails in the server's words", async () => {
+    await expect(claim({})).rejects.toThrow("This pairing request expired or was cancelled.");
+  });
+});
+
+it("gives up when nobody approves in time", async () => {
+  const offered = await offerDevicePairing(account, machine, server.origin);
+  const offer = parseDevicePairingPayload(offered.link) as DevicePairingOobPayload;
+  const tooLate = claimDevicePairing(offer, undefined, () => {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 120_000 });
+  });
+  await expect(tooLate).rejects.toThrow("Device pairing expired before it was approved.");
+});

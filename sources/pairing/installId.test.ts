@@ -1,0 +1,45 @@
+import { beforeEach, expect, it, vi } from "vitest";
+
+const KEY = "zanvo.standalone.installId.v1";
+
+const device = vi.hoisted(() => ({ items: new Map<string, string>(), readable: true }));
+
+vi.mock("@zanvo/zoda/platform/secureStore", () => ({
+  openSecureStore: () => ({
+    get: async (key: string) => {
+      if (!device.readable) throw new Error("The device is locked.");
+      return device.items.get(key) ?? null;
+    },
+    set: async (key: string, value: string) => void device.items.set(key, value),
+  }),
+}));
+
+beforeEach(() => {
+  device.items.clear();
+  device.readable = true;
+});
+
+/** Each start is a process of its own, which remembers nothing. */
+async function startApp(): Promise<typeof import("./installId")> {
+  vi.resetModules();
+  return import("./installId");
+}
+
+it("makes an id once and keeps it over restarts", async () => {
+  const id = await (await startApp()).getStandaloneInstallId();
+  expect(id).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
+  expect(await (await startApp()).getStandaloneInstallId()).toBe(id);
+
+  device.items.set(KEY, " kept ");
+  expect(await (await startApp()).getStandaloneInstallId()).toBe("kept");
+});
+
+it("writes nothing over an id that it cannot read", async () => {
+  device.items.set(KEY, "kept");
+  device.readable = false;
+  const { getStandaloneInstallId } = await startApp();
+  const standIn = await getStandaloneInstallId();
+  expect(await getStandaloneInstallId()).toBe(standIn);
+  device.readable = true;
+  expect(await getStandaloneInstallId()).toBe("kept");
+});

@@ -1,0 +1,154 @@
+import { linkAbort } from "@zanvo/zoda/lib/abort";
+import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { requestPath } from "@zanvo/zoda/server/requestPath";
+import * as v from "valibot";
+import type { DevicePairingOobPayload } from "./devicePairingOffer";
+import { derivePairingTranscriptZoda } from "./pairingCodes";
+import { type PairingRequest, pairingFetch, readJsonAnswer } from "./pairingHttp";
+
+const REQUEST_MS = 10_000;
+const MAX_LISTED = 8;
+
+export interface ProxyRequest {
+  readonly action: "capabilities" | "claim" | "claim-status";
+  readonly body: unknown;
+}
+
+/** Goes to the relay: it must hold nothing of the local answer but the fields that a phone needs. */
+export interface ProxyAnswer {
+  readonly status: number;
+  readonly body: UnknownRecord;
+}
+
+export interface LocalPairingProxy {
+  answer(request: ProxyRequest): Promise<ProxyAnswer>;
+  /** Drops the claim secret and the claimant. */
+  forget(): void;
+}
+
+const claimantSchema = v.strictObject({
+  signingPublicKey: v.string(),
+  keyExchangePublicKey: v.string(),
+  product: v.string(),
+  label: v.string(),
+  platform: v.string(),
+});
+
+interface LocalAnswer {
+  readonly ok: boolean;
+  readonly status: number;
+  readonly body: UnknownRecord;
+}
+
+/** Asks the computer's own account server what a phone asks through the relay. */
+export function createLocalPairingProxy(
+  { serverUrl, pairingId, claimSecret: localClaimSecret }: DevicePairingOobPayload,
+  relayOffer: DevicePairingOobPayload,
+  onVerificationZoda: (zoda: string) => void,
+): LocalPairingProxy {
+  let claimSecret: string | null = localClaimSecret;
+  let boundZoda: string | null = null;
+
+  async function request(path: string, init: PairingRequest): Promise<LocalAnswer> {
+    const limit = linkAbort([], {
+      milliseconds: REQUEST_MS,
+      reason: () => new Error("The local server did not answer."),
+    });
+    try {
+      const response = await pairingFetch(serverUrl + path, {
+        ...init,
+        redirect: "error",
+        signal: limit.signal,
+      });
+      const body = await readJsonAnswer(response);
+      return { ok: response.ok, status: response.status, body: isRecord(body) ? body : {} };
+    } finally {
+      limit.release();
+    }
+  }
+
+  const actions: Record<ProxyRequest["action"], (body: unknown) => Promise<ProxyAnswer>> = {
+    async capabilities() {
+      const { status, body } = await request("/v3/capabilities", { method: "GET" });
+      const { serverIdentity, protocolVersions, pairedTransports, pairedSignalingEndpoint } = body;
+      if (
+        typeof serverIdentity !== "string" ||
+        !Array.isArray(protocolVersions) ||
+        !Array.isArray(pairedTransports)
+      ) {
+        return invalidAnswer(status);
+      }
+      return {
+        status,
+        body: {
+          serverIdentity,
+          protocolVersions: protocolVersions.filter(isNumber).slice(0, MAX_LISTED),
+          pairedTransports: pairedTransports.filter(isText).slice(0, MAX_LISTED),
+          pairedSignalingEndpoint: isText(pairedSignalingEndpoint) ? pairedSignalingEndpoint : null,
+        },
+      };
+    },
+
+    async claim(transcript) {
+      const claimant = v.parse(claimantSchema, transcript);
+      const zoda = derivePairingTranscriptZoda(relayOffer, claimant);
+      const { ok, status, body } = await request(
+        requestPath`/v3/device-pairings/${pairingId}/claim`,
+        { method: "POST", json: { claimSecret, ...claimant } },
+      );
+      // Only now: the relay could else claim for itself first, then send the phone's claim too, and
+      // the person would see the phone's code while approving another device.
+      if (ok && claimSecret !== null) {
+        boundZoda = zoda;
+        onVerificationZoda(zoda);
+      }
+      return claimAnswer(status, body, zoda);
+    },
+
+    async "claim-status"() {
+      if (boundZoda === null) throw new Error("Nobody has claimed this pairing.");
+      const { status, body } = await request(
+        requestPath`/v3/device-pairings/${pairingId}/claim-status`,
+        { method: "POST", json: { claimSecret } },
+      );
+      const answer = claimAnswer(status, body, boundZoda);
+      if (answer.body.state !== "approved") return answer;
+      const { encryptedContentKey, deviceId } = body;
+      if (!isText(encryptedContentKey) || !isText(deviceId)) return invalidAnswer(status);
+      return { status, body: { ...answer.body, encryptedContentKey, deviceId } };
+    },
+  };
+
+  return {
+    async answer({ action, body }) {
+      try {
+        return await actions[action](body);
+      } catch {
+        return { status: 502, body: { error: "local_pairing_unavailable" } };
+      }
+    },
+    forget() {
+      claimSecret = null;
+      boundZoda = null;
+    },
+  };
+}
+
+function claimAnswer(status: number, body: UnknownRecord, verificationZoda: string): ProxyAnswer {
+  const { state, expiresAtMs } = body;
+  return isText(state) && isNumber(expiresAtMs)
+    ? { status, body: { state, expiresAtMs, verificationZoda } }
+    : invalidAnswer(status);
+}
+
+function invalidAnswer(status: number): ProxyAnswer {
+  return { status, body: { error: "invalid_local_response" } };
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === "string";
+}
+
+function isNumber(value: unknown): value is number {
+  return typeof value === "number";
+}

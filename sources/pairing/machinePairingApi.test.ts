@@ -1,0 +1,153 @@
+import { clearDefaultZanvoZodaHost, setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import {
+  approveMachinePairing,
+  claimMachinePairing,
+  ensureBundledLocalMachineEnrollment,
+  ensureBundledLocalMachineEnrollmentWithRetry,
+  type MachinePairingRecord,
+  parseMachinePairingPayload,
+} from "./machinePairingApi";
+
+afterEach(() => clearDefaultZanvoZodaHost());
+
+const query =
+  "protocolVersion=3&serverUrl=https%3A%2F%2FZanvo.test%3A443%2F&serverIdentity=srv&pairingId=p1&claimSecret=secret";
+const record: MachinePairingRecord = {
+  pairingId: "p1",
+  verificationZoda: "CODE",
+  keyExchangePublicKey: "key",
+  state: "claimed",
+};
+
+/** An open account whose server gives these answers by path. */
+function openAccount(answers: Record<string, () => Response>) {
+  const fetch = vi.fn(
+    async (path: string, _init?: RequestInit) =>
+      answers[path]?.() ?? new Response(null, { status: 404 }),
+  );
+  const serverUrl = "https://zanvo.test";
+  setDefaultZanvoZodaHost({
+    api: { getServerUrl: () => serverUrl, fetch },
+    auth: { getAccessToken: async () => null, sealAccountContentKey: async (key) => `for ${key}` },
+    ui: { accountSession: { accountId: "acct", serverUrl } },
+  });
+  return fetch;
+}
+
+describe("a machine link", () => {
+  it.each(["zanvocode:/pair/machine", "zanvocode:///pair/machine"])("reads %s", (link) => {
+    expect(parseMachinePairingPayload(` ${link}?${query} `)).toEqual({
+      protocolVersion: 3,
+      serverUrl: "https://Zanvo.test:443/",
+      serverIdentity: "srv",
+      pairingId: "p1",
+      claimSecret: "secret",
+    });
+  });
+
+  it.each([
+    ["p1", "Paste the complete machine-link payload shown by zanvo machine link."],
+    [`zanvocode://pair/machine?${query}`, "This is not a Zanvo Auth V3 machine-link payload."],
+    [
+      `zanvocode:/pair/machine?${query.replace("=3", "=2")}`,
+      "The machine-link payload is incomplete or uses an unsupported protocol.",
+    ],
+  ])("refuses %s", (text, sentence) => {
+    expect(() => parseMachinePairingPayload(text)).toThrow(sentence);
+  });
+
+  const payload = parseMachinePairingPayload(`zanvocode:/pair/machine?${query}`);
+
+  it("lets the machine into the account", async () => {
+    const fetch = openAccount({
+      "/v3/capabilities": () => Response.json({ serverIdentity: "srv", protocolVersions: [3] }),
+      "/v3/machine-pairings/p1/claim": () => Response.json(record),
+      "/v3/machine-pairings/p1/approve": () => Response.json({ state: "approved" }),
+    });
+    expect(await approveMachinePairing(await claimMachinePairing(payload))).toEqual({
+      state: "approved",
+    });
+    expect(JSON.parse(String(fetch.mock.calls.at(-1)?.[1]?.body))).toEqual({
+      verificationZoda: "CODE",
+      encryptedContentKey: "for key",
+      remoteCapabilities: [],
+    });
+  });
+
+  it("of another server is not claimed", async () => {
+    const fetch = openAccount({
+      "/v3/capabilities": () => Response.json({ serverIdentity: "srv", protocolVersions: ["3"] }),
+    });
+    const elsewhere = { ...payload, serverUrl: "https://zanvo.test/cell" };
+    await expect(claimMachinePairing(elsewhere)).rejects.toThrow(
+      "This pairing belongs to https://zanvo.test/cell. Switch to that server before approving it.",
+    );
+    await expect(claimMachinePairing(payload)).rejects.toThrow(
+      "The server identity does not match the machine-link payload.",
+    );
+    expect(fetch).toHaveBeenCalledTimes(1);
+  });
+
+  it("without an exchange key is not approved", async () => {
+    await expect(approveMachinePairing({ ...record, keyExchangePublicKey: "" })).rejects.toThrow(
+      "The machine pairing omitted its exchange key.",
+    );
+  });
+});
+
+describe("the desktop app's own machine", () => {
+  const enroll = (answer: Response, approve = vi.fn(async () => undefined)) =>
+    ensureBundledLocalMachineEnrollment({ request: async () => answer, approve });
+
+  it.each([
+    ["no local cell", new Response(null, { status: 404 }), "unavailable"],
+    ["a starting one", Response.json({ activating: true }), "activating"],
+    ["one that offers nothing", Response.json({}), "unavailable"],
+    ["a new machine", Response.json({ available: true, pairing: record }), "approved"],
+  ])("with %s", async (_name, answer, state) => {
+    expect(await enroll(answer)).toBe(state);
+  });
+
+  it("is approved once", async () => {
+    const approve = vi.fn(async () => undefined);
+    const answer = (state: string) =>
+      Response.json({ available: true, pairing: { ...record, state } });
+    await enroll(answer("approved"), approve);
+    expect(approve).not.toHaveBeenCalled();
+    await enroll(answer("claimed"), approve);
+    expect(approve).toHaveBeenCalledOnce();
+  });
+
+  const down = { status: 500, statusText: "Internal Server Error" };
+  it.each([
+    [Response.json({ available: true }), "The local cell omitted its machine-pairing claim."],
+    [Response.json({ error: "cell_down" }, down), 'cell_down: {"error":"cell_down"}'],
+    [Response.json({ message: " Try later. " }, down), "Try later."],
+    [new Response("down", down), "500 Internal Server Error: down"],
+    [new Response(null, down), "500 Internal Server Error"],
+  ])("tells why it failed: %#", async (answer, sentence) => {
+    await expect(enroll(answer)).rejects.toThrow(new Error(sentence));
+  });
+
+  it("is asked for once by callers of the same account", async () => {
+    const fetch = openAccount({
+      "/v3/local/machine-pairing/claim": () => Response.json({ activating: true }),
+    });
+    const states = [ensureBundledLocalMachineEnrollment(), ensureBundledLocalMachineEnrollment()];
+    expect(await Promise.all(states)).toEqual(["activating", "activating"]);
+    expect(fetch).toHaveBeenCalledOnce();
+    await ensureBundledLocalMachineEnrollment();
+    expect(fetch).toHaveBeenCalledTimes(2);
+  });
+
+  it("is given five tries to start", async () => {
+    const request = vi.fn(async () => Response.json({ activating: true }));
+    const waitForActivation = vi.fn(async () => undefined);
+    expect(await ensureBundledLocalMachineEnrollmentWithRetry({ request, waitForActivation })).toBe(
+      "activating",
+    );
+    expect(request).toHaveBeenCalledTimes(5);
+    expect(waitForActivation.mock.calls).toEqual([[0], [1], [2], [3]]);
+  });
+});

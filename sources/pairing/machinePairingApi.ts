@@ -1,0 +1,169 @@
+import {
+  getDefaultZanvoZodaHost,
+  getOptionalDefaultZanvoZodaHost,
+} from "@zanvo/zoda/host/defaultHost";
+import { delay } from "@zanvo/zoda/lib/abort";
+import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
+import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
+import { requestPath } from "@zanvo/zoda/server/requestPath";
+import { discardResponseBody, requestJson, requestOk } from "@zanvo/zoda/server/requests";
+import { type DevicePairingOobPayload, LINK_SCHEME, readOffer } from "./devicePairingOffer";
+
+/** The offer that a computer shows so that a person lets it into the account. */
+export type MachinePairingPayload = DevicePairingOobPayload;
+
+/** The account server's pairing, as it sent it. Only these fields are read here. */
+export interface MachinePairingRecord {
+  readonly pairingId: string;
+  readonly verificationZoda: string;
+  /** X25519, standard base64. */
+  readonly keyExchangePublicKey?: string;
+  readonly state: string;
+  readonly [field: string]: unknown;
+}
+
+export type LocalMachineEnrollmentState = "approved" | "activating" | "unavailable";
+
+export interface LocalMachineEnrollmentOptions {
+  readonly request?: typeof requestOk;
+  readonly approve?: (pairing: MachinePairingRecord) => Promise<unknown>;
+}
+
+const ACTIVATION_RETRIES = 4;
+
+export function parseMachinePairingPayload(text: string): MachinePairingPayload {
+  const link = text.trim();
+  if (!URL.canParse(link)) {
+    throw new Error("Paste the complete machine-link payload shown by zanvo machine link.");
+  }
+  const { protocol, pathname, searchParams } = new URL(link);
+  if (protocol !== LINK_SCHEME || pathname !== "/pair/machine") {
+    throw new Error("This is not a Zanvo Auth V3 machine-link payload.");
+  }
+  const payload = readOffer(searchParams);
+  if (!payload) {
+    throw new Error("The machine-link payload is incomplete or uses an unsupported protocol.");
+  }
+  return payload;
+}
+
+export async function claimMachinePairing(
+  payload: MachinePairingPayload,
+): Promise<MachinePairingRecord> {
+  const serverUrl = await getDefaultZanvoZodaHost().api.getServerUrl();
+  if (comparableUrl(serverUrl) !== comparableUrl(payload.serverUrl)) {
+    throw new Error(
+      `This pairing belongs to ${payload.serverUrl}. Switch to that server before approving it.`,
+    );
+  }
+  const capabilities = await requestJson("/v3/capabilities");
+  if (
+    !isRecord(capabilities) ||
+    capabilities.serverIdentity !== payload.serverIdentity ||
+    !Array.isArray(capabilities.protocolVersions) ||
+    !capabilities.protocolVersions.includes(payload.protocolVersion)
+  ) {
+    throw new Error("The server identity does not match the machine-link payload.");
+  }
+  return (await requestJson(requestPath`/v3/machine-pairings/${payload.pairingId}/claim`, {
+    method: "POST",
+    body: JSON.stringify({ claimSecret: payload.claimSecret }),
+  })) as MachinePairingRecord;
+}
+
+/** Gives the machine the account's content key, sealed for it alone. */
+export async function approveMachinePairing(
+  pairing: MachinePairingRecord,
+  remoteCapabilities: readonly string[] = [],
+): Promise<unknown> {
+  const { pairingId, verificationZoda, keyExchangePublicKey } = pairing;
+  if (!keyExchangePublicKey) throw new Error("The machine pairing omitted its exchange key.");
+  const { auth } = getDefaultZanvoZodaHost();
+  if (!auth.sealAccountContentKey) {
+    throw new Error("This client cannot authorize machine memberships.");
+  }
+  const encryptedContentKey = await auth.sealAccountContentKey(keyExchangePublicKey);
+  return requestJson(requestPath`/v3/machine-pairings/${pairingId}/approve`, {
+    method: "POST",
+    body: JSON.stringify({ verificationZoda, encryptedContentKey, remoteCapabilities }),
+  });
+}
+
+const enrollments = createSharedOperations<string, LocalMachineEnrollmentState>();
+const retriedEnrollments = createSharedOperations<string, LocalMachineEnrollmentState>();
+
+/**
+ * Lets the machine that comes with the desktop app into the account. Nobody is asked: the content key
+ * goes to whatever machine the server names. So call this only for an account whose server is on this
+ * computer's own loopback address; any other server could take the key for itself.
+ */
+export async function ensureBundledLocalMachineEnrollment(
+  options?: LocalMachineEnrollmentOptions,
+): Promise<LocalMachineEnrollmentState> {
+  const account = options ? null : openAccountKey();
+  return account ? enrollments.run(account, enrollLocalMachine) : enrollLocalMachine(options);
+}
+
+/** The same, with the same condition, for a server that may still be starting. */
+export async function ensureBundledLocalMachineEnrollmentWithRetry(
+  options?: LocalMachineEnrollmentOptions & {
+    readonly waitForActivation?: (retry: number) => Promise<void>;
+  },
+): Promise<LocalMachineEnrollmentState> {
+  const waitForActivation = options?.waitForActivation ?? ((retry) => delay((retry + 1) * 1000));
+  const enroll = async (): Promise<LocalMachineEnrollmentState> => {
+    let state = await ensureBundledLocalMachineEnrollment(options);
+    for (let retry = 0; state === "activating" && retry < ACTIVATION_RETRIES; retry += 1) {
+      await waitForActivation(retry);
+      state = await ensureBundledLocalMachineEnrollment(options);
+    }
+    return state;
+  };
+  const account = options ? null : openAccountKey();
+  return account ? retriedEnrollments.run(account, enroll) : enroll();
+}
+
+async function enrollLocalMachine({
+  request = requestOk,
+  approve = approveMachinePairing,
+}: LocalMachineEnrollmentOptions = {}): Promise<LocalMachineEnrollmentState> {
+  const response = await request("/v3/local/machine-pairing/claim", { method: "POST" });
+  if (response.status === 404) {
+    await discardResponseBody(response);
+    return "unavailable";
+  }
+  if (!response.ok) throw new Error(refusal(response, await response.text()));
+  const claim: unknown = await response.json();
+  if (!isRecord(claim)) return "unavailable";
+  if (claim.activating === true) return "activating";
+  if (claim.available !== true) return "unavailable";
+  if (!isRecord(claim.pairing)) {
+    throw new Error("The local cell omitted its machine-pairing claim.");
+  }
+  const pairing = claim.pairing as unknown as MachinePairingRecord;
+  if (pairing.state !== "approved") await approve(pairing);
+  return "approved";
+}
+
+/** Null while no account is open; then nothing tells two calls apart and each runs by itself. */
+function openAccountKey(): string | null {
+  const session = getOptionalDefaultZanvoZodaHost()?.ui?.accountSession;
+  const serverUrl = session?.serverUrl.trim();
+  const accountId = session?.accountId.trim();
+  return serverUrl && accountId ? JSON.stringify([serverUrl, accountId]) : null;
+}
+
+function refusal({ status, statusText }: Response, text: string): string {
+  const summary = `${status} ${statusText}`.trimEnd();
+  if (!text) return summary;
+  const answer = parseJson(text);
+  if (!isRecord(answer)) return `${summary}: ${text}`;
+  if (typeof answer.message === "string" && answer.message.trim()) return answer.message.trim();
+  return answer.error ? `${answer.error}: ${text}` : text;
+}
+
+/** Without what may differ between two addresses of one server. */
+function comparableUrl(address: string): string {
+  const { protocol, host, pathname } = new URL(address);
+  return `${protocol}//${host}${pathname.replace(/\/+$/, "")}`;
+}

@@ -1,0 +1,132 @@
+import { textOf } from "@zanvo/zoda/authV3/capabilities";
+import { PRODUCT, signStatement } from "@zanvo/zoda/authV3/nativeSession";
+import { linkAbort } from "@zanvo/zoda/lib/abort";
+import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
+import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import type { KeyPair } from "@zanvo/zoda/platform/crypto";
+import { requestPath } from "@zanvo/zoda/server/requestPath";
+import type { DevicePairingOobPayload } from "./devicePairingOffer";
+import { failureReason } from "./pairingErrors";
+import { pairingFetch, readJsonAnswer } from "./pairingHttp";
+
+const SIGN_IN_MS = 25_000;
+
+export interface PairedTransports {
+  readonly pairedTransports: readonly string[];
+  readonly pairedSignalingEndpoint: string | null;
+}
+
+/** Fails unless the offer's server is the one that the offer speaks of. */
+export async function verifyPairingServer(
+  offer: DevicePairingOobPayload,
+): Promise<PairedTransports> {
+  const response = await pairingFetch(`${offer.serverUrl}/v3/capabilities`, {
+    method: "GET",
+    headers: { "X-Zanvo-Pairing-Capability": offer.claimSecret },
+  });
+  if (!response.ok) {
+    throw new Error(`Could not verify the pairing server (HTTP ${response.status}).`);
+  }
+  const { serverIdentity, protocolVersions, pairedTransports, pairedSignalingEndpoint } = recordOf(
+    await response.json(),
+  );
+  if (
+    serverIdentity !== offer.serverIdentity ||
+    !listOf(protocolVersions).map(Number).includes(offer.protocolVersion)
+  ) {
+    throw new Error(
+      "Pairing stopped because the server identity or protocol does not match the Connect payload.",
+    );
+  }
+  return {
+    pairedTransports: listOf(pairedTransports).filter((entry) => typeof entry === "string"),
+    pairedSignalingEndpoint:
+      typeof pairedSignalingEndpoint === "string" ? pairedSignalingEndpoint : null,
+  };
+}
+
+/** A refusal fails with the server's own words. */
+export async function requestPairing(
+  { serverUrl, pairingId }: DevicePairingOobPayload,
+  action: "claim" | "claim-status",
+  json: object,
+): Promise<UnknownRecord> {
+  const path = requestPath`/v3/device-pairings/${pairingId}/${action}`;
+  const response = await pairingFetch(serverUrl + path, { method: "POST", json });
+  if (response.ok) return recordOf(await response.json());
+  throw new Error(failureReason(await readJsonAnswer(response)) || `HTTP ${response.status}`);
+}
+
+export interface PairedDeviceSession {
+  readonly accessToken: string;
+  readonly refreshToken: string;
+  readonly accountId: string;
+  readonly deviceId: string;
+}
+
+/** The first sign-in of the new device, at the computer that let it in. */
+export async function openDeviceSession(
+  serverUrl: string,
+  device: KeyPair,
+  dpopKey: Uint8Array,
+  label: string,
+  fetchImpl: typeof fetch,
+): Promise<PairedDeviceSession> {
+  const timestampMs = Date.now();
+  const publicKey = encodeBase64(device.publicKey);
+  const dpopPublicKey = encodeBase64(dpopKey);
+  const signature = signStatement(device.privateKey, [
+    PRODUCT,
+    timestampMs,
+    publicKey,
+    dpopPublicKey,
+  ]);
+  const timedOut = (): Error =>
+    new Error(
+      "Timed out waiting for the paired desktop to finish sign-in. Keep Zanvo open on that computer, then pair again.",
+    );
+  const limit = linkAbort([], { milliseconds: SIGN_IN_MS, reason: timedOut });
+  try {
+    const response = await fetchImpl(`${serverUrl}/v3/auth/native/sessions`, {
+      method: "POST",
+      headers: { "Content-Type": "application/json" },
+      body: JSON.stringify({
+        publicKey,
+        timestampMs,
+        signature,
+        product: PRODUCT,
+        label,
+        dpopPublicKey,
+      }),
+      signal: limit.signal,
+    });
+    if (!response.ok) {
+      throw new Error(`Paired device sign-in failed with HTTP ${response.status}.`);
+    }
+    return readDeviceSession(await readJsonAnswer(response));
+  } catch (error) {
+    throw limit.signal.aborted ? timedOut() : error;
+  } finally {
+    limit.release();
+  }
+}
+
+function readDeviceSession(answer: unknown): PairedDeviceSession {
+  const fields = recordOf(answer);
+  const accessToken = textOf(fields, "accessToken");
+  const refreshToken = textOf(fields, "refreshToken");
+  const accountId = textOf(fields, "accountId");
+  const deviceId = textOf(fields, "deviceId");
+  if (!accessToken || !refreshToken || !accountId || !deviceId) {
+    throw new Error("Paired device sign-in did not return complete Auth V3 credentials.");
+  }
+  return { accessToken, refreshToken, accountId, deviceId };
+}
+
+function recordOf(value: unknown): UnknownRecord {
+  return isRecord(value) ? value : {};
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
