@@ -1,0 +1,11 @@
+/** The colour at the fraction `t` (0 to 1) of the way between two colours of "#" and six digits. */
+export function mixHex(from: string, to: string, t: number): string {
+  const mixed = [1, 3, 5].map((start) => {
+    const a = Number.parseInt(from.slice(start, start + 2), 16);
+    const b = Number.parseInt(to.slice(start, start + 2), 16);
+    return Math.round(a + (b - a) * t)
+      .toString(16)
+      .padStart(2, "0");
+  });
+  return `#${mixed.join("").toUpperCase()}`;
+}
