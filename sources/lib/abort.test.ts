@@ -50,6 +50,21 @@ test("a linked signal follows any of its sources until it is released", async ()
   expect(released.signal.aborted).toBe(false);
 });
 
+test("a time limit keeps its sentence where the platform's signals know no reason", async () => {
+  class PhoneAbortController {
+    readonly signal = Object.assign(new EventTarget(), { aborted: false });
+    abort(): void {
+      this.signal.aborted = true;
+      this.signal.dispatchEvent(new Event("abort"));
+    }
+  }
+  vi.stubGlobal("AbortController", PhoneAbortController);
+  const late = new Error("The computer took too long.");
+  const { signal } = linkAbort([], { milliseconds: 1, reason: () => late });
+  vi.unstubAllGlobals();
+  await expect(raceWithSignal(never, signal)).rejects.toBe(late);
+});
+
 test("an aborted delay ends at once", async () => {
   const controller = new AbortController();
   const waiting = delay(60_000, controller.signal);

@@ -79,11 +79,12 @@ export function linkAbort(
   limit?: { readonly milliseconds: number; readonly reason: () => Error },
 ): LinkedAbort {
   const controller = new AbortController();
-  const stops = signals.map((signal) => onAbort(signal, () => controller.abort(signal?.reason)));
-  const timer = limit && setTimeout(() => controller.abort(limit.reason()), limit.milliseconds);
+  const abort = (reason?: unknown): void => abortWithReason(controller, reason);
+  const stops = signals.map((signal) => onAbort(signal, () => abort(signal?.reason)));
+  const timer = limit && setTimeout(() => abort(limit.reason()), limit.milliseconds);
   return {
     signal: controller.signal,
-    abort: (reason) => controller.abort(reason),
+    abort,
     release() {
       for (const stop of stops) stop();
       clearTimeout(timer);
@@ -103,4 +104,13 @@ export async function delay(milliseconds: number, signal?: AbortSignal | null): 
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** The phone's own controller drops the reason, and with it the sentence of a time limit. */
+function abortWithReason(controller: AbortController, reason: unknown): void {
+  const { signal } = controller;
+  if (reason !== undefined && !("reason" in signal)) {
+    Object.defineProperty(signal, "reason", { value: reason });
+  }
+  controller.abort(reason);
 }
