@@ -2,7 +2,10 @@ import { setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { setTestHost } from "@zanvo/zoda/host/testHost";
 import { delay } from "@zanvo/zoda/lib/abort";
 import { requestJson } from "@zanvo/zoda/server/requests";
-import { getBackgroundTaskSnapshot } from "@zanvo/zoda/sync/backgroundTasks";
+import {
+  getBackgroundTaskSnapshot,
+  subscribeBackgroundTasks,
+} from "@zanvo/zoda/sync/backgroundTasks";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createCodeServer } from "../../dev/platform/codeServer";
 import { createControlHub } from "../../dev/platform/controlHub";
@@ -233,6 +236,18 @@ test("in the background it leaves the hub, and comes back with the app", async (
   app.tell(true);
   await eventually(() => expect(reconnected).toHaveBeenCalledTimes(1));
   expect(hub.connectionCount()).toBe(1);
+});
+
+test("a failed listener of the tasks costs neither the connection nor its end", async () => {
+  const stopFailing = subscribeBackgroundTasks(() => {
+    throw new Error("A listener of its own.");
+  });
+  transport.start();
+  await connected();
+  await transport.stop();
+  stopFailing();
+  expect(isControlRealtimeConnected()).toBe(false);
+  await eventually(() => expect(hub.connectionCount()).toBe(0));
 });
 
 test("a refused token is tried again, and nothing secret is logged", async () => {

@@ -335,7 +335,11 @@ function isInBackground(appActive: boolean): boolean {
 }
 
 function setRealtimeConnected(connected: boolean): void {
-  setBackgroundTaskRealtimeConnected(connected);
+  try {
+    setBackgroundTaskRealtimeConnected(connected);
+  } catch {
+    // A failed listener of the tasks must not cost the connection, nor leave it open after a stop.
+  }
   setControlRealtimeConnected(connected);
 }
 

@@ -2,6 +2,8 @@ import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { setTestHost } from "@zanvo/zoda/host/testHost";
 import { invalidateSettledReads } from "@zanvo/zoda/sync/settledReads";
 import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
+// @ts-expect-error React Native brings it, without types.
+import { Response as PhoneResponse } from "whatwg-fetch";
 import { requestJson, requestJsonForIdentity, requestOk, requestOkForIdentity } from "./requests";
 
 type Answer = (path: string, init: RequestInit) => Response | Promise<Response>;
@@ -14,6 +16,7 @@ beforeEach(() => {
 
 afterEach(() => {
   vi.useRealTimers();
+  vi.unstubAllGlobals();
   invalidateSettledReads();
   clearDefaultZanvoZodaHost();
 });
@@ -169,6 +172,15 @@ test("an explicit refresh of the models drops the lists that were read before", 
   await requestJson("/v1/llm/models");
   await requestOk("/v1/llm/models?refresh=true");
   expect(await requestJson("/v1/llm/models")).toEqual({ read: 3 });
+});
+
+test("a settled answer keeps its text on the phone, whose response class is another one", async () => {
+  setTestHost({ answer: () => new Response("Grüße, 世界") });
+  await requestOk("/v1/integrations");
+  vi.stubGlobal("Response", PhoneResponse);
+  const answer = await requestOk("/v1/integrations");
+  expect(answer).toBeInstanceOf(PhoneResponse);
+  expect(await answer.text()).toBe("Grüße, 世界");
 });
 
 test("an answer that breaks off is a failure and is not kept", async () => {

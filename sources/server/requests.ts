@@ -5,7 +5,6 @@ import {
 import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { discardResponseBody, zanvoZodaFetch } from "@zanvo/zoda/host/http";
 import { delay } from "@zanvo/zoda/lib/abort";
-import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { coalesceInFlight, invalidateInFlight } from "@zanvo/zoda/sync/inFlightCoalescing";
 import {
@@ -237,10 +236,10 @@ async function readJson(response: Response): Promise<unknown> {
 
 function toResponse({ status, statusText, text, contentType }: SettledResponse): Response {
   const hasBody = ![204, 205, 304].includes(status);
-  // Bytes, since a text body would bring a content type of its own.
-  return new Response(hasBody ? encodeUtf8(text) : null, {
-    status,
-    statusText,
-    headers: contentType === null ? {} : { "content-type": contentType },
-  });
+  // As text, since the phone's response class reads bytes back as one character each.
+  const response = new Response(hasBody ? text : null, { status, statusText });
+  // A text body brings a type of its own.
+  if (contentType === null) response.headers.delete("content-type");
+  else response.headers.set("content-type", contentType);
+  return response;
 }
