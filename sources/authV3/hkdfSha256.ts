@@ -12,13 +12,11 @@ export async function hmacSha256(
   sha256: Sha256,
 ): Promise<Uint8Array> {
   const blockKey = key.length > BLOCK_BYTES ? await sha256(key) : key;
-  const inner = concatBytes(padKey(blockKey, 0x36), message);
-  const innerDigest = await sha256(inner);
-  const outer = concatBytes(padKey(blockKey, 0x5c), innerDigest);
+  const innerDigest = await digestBehindKey(blockKey, 0x36, message, sha256);
   try {
-    return await sha256(outer);
+    return await digestBehindKey(blockKey, 0x5c, innerDigest, sha256);
   } finally {
-    wipe(inner, innerDigest, outer);
+    wipe(innerDigest);
     if (blockKey !== key) wipe(blockKey);
   }
 }
@@ -39,8 +37,19 @@ export async function hkdfSha256(
   }
 }
 
-function padKey(key: Uint8Array, pad: number): Uint8Array {
-  const block = new Uint8Array(BLOCK_BYTES).fill(pad);
-  for (const [index, byte] of key.entries()) block[index] = byte ^ pad;
-  return block;
+/** One buffer holds the padded key and the message, so that no copy of the key is left behind. */
+async function digestBehindKey(
+  key: Uint8Array,
+  pad: number,
+  message: Uint8Array,
+  sha256: Sha256,
+): Promise<Uint8Array> {
+  const buffer = new Uint8Array(BLOCK_BYTES + message.length).fill(pad, 0, BLOCK_BYTES);
+  for (const [index, byte] of key.entries()) buffer[index] = byte ^ pad;
+  buffer.set(message, BLOCK_BYTES);
+  try {
+    return await sha256(buffer);
+  } finally {
+    wipe(buffer);
+  }
 }

@@ -42,7 +42,7 @@ test("a creation checks the server before the name, and then sends nothing more"
 test.each([
   ["Account ID is required.", { accountId: null, accessToken: "" }],
   ["Access token is required.", { accessToken: " ", refreshToken: "" }],
-  ["Refresh token is required.", { refreshToken: undefined }],
+  ["Refresh token is required.", { refreshToken: ["token"] }],
 ])("a creation answer is refused with %j", async (message, change) => {
   changes[CREATION] = change;
   await expect(createNativeAuthV3Account(options)).rejects.toThrow(message);

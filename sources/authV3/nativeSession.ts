@@ -48,8 +48,10 @@ export async function openEnrolledNativeAuthV3Session(
   fetchImpl: typeof fetch = fetch,
 ): Promise<NativeAuthSession> {
   await cryptoReady();
-  const deviceSeed = decodeSeed(required(signingSeed, "Device signing seed"));
-  const dpopSeed = decodeSeed(required(dpopSigningSeed, "DPoP signing seed"));
+  const deviceSeedText = required(signingSeed, "Device signing seed");
+  const dpopSeedText = required(dpopSigningSeed, "DPoP signing seed");
+  const deviceSeed = decodeSeed(deviceSeedText);
+  const dpopSeed = decodeSeed(dpopSeedText);
   let device: KeyPair | undefined;
   let dpop: KeyPair | undefined;
   try {
@@ -129,14 +131,18 @@ function readSessionTokens(answer: UnknownRecord, refreshTokenLabel: string): Se
   };
 }
 
-/** An id may come as a number. */
+/** An id may come as a number. Anything else but text counts as missing. */
 function memberText(answer: UnknownRecord, name: string): string {
-  return String(answer[name] ?? "");
+  const value = answer[name];
+  return typeof value === "string" || typeof value === "number" ? String(value) : "";
 }
 
 /** Each line in the form in which the request carries it. Ed25519, standard base64. */
 export function signStatement(privateKey: Uint8Array, lines: readonly (string | number)[]): string {
-  return encodeBase64(sign(encodeUtf8(lines.join("\n")), privateKey));
+  const signature = sign(encodeUtf8(lines.join("\n")), privateKey);
+  const text = encodeBase64(signature);
+  wipe(signature);
+  return text;
 }
 
 /** Empty, and so of the wrong length, for text that is no base64. */

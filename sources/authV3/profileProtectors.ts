@@ -74,9 +74,7 @@ export async function createProtector(
     return { kind, credentialId, prfSalt, wrappedUnlockKey };
   }
   const keyId = DEVICE_KEY_ITEM + profileId;
-  const deviceKey = randomBytes(32);
-  await storage.set(keyId, encodeBase64Url(deviceKey));
-  return { kind, keyId, wrappedUnlockKey: wrapUnlockKey(unlockKey, deviceKey) };
+  return { kind, keyId, wrappedUnlockKey: await wrapUnderNewKey(storage, keyId, unlockKey) };
 }
 
 export async function unwrapPrimary(
@@ -90,16 +88,11 @@ export async function unwrapPrimary(
   );
 }
 
-export async function createBiometricProtector(
+export function createBiometricProtector(
   profileId: string,
   unlockKey: Uint8Array,
 ): Promise<SealedPayload> {
-  const biometricKey = randomBytes(32);
-  const keyText = encodeBase64Url(biometricKey);
-  // Sealed before the prompt: the profile may be locked, and its key wiped, while the person answers.
-  const protector = wrapUnlockKey(unlockKey, biometricKey);
-  await biometricStore.set(BIOMETRIC_KEY_ITEM + profileId, keyText);
-  return protector;
+  return wrapUnderNewKey(biometricStore, BIOMETRIC_KEY_ITEM + profileId, unlockKey);
 }
 
 export async function unwrapBiometric({
@@ -147,8 +140,9 @@ async function primaryWrappingKey(
   }
   if (protector.kind === "device") return readKeyItem(storage, protector.keyId);
   validatePin(pin);
+  const salt = decodeKey(protector.salt);
   const pepper = await readKeyItem(storage, PIN_PEPPER_ITEM + profileId);
-  return derivePinKey(pin, decodeKey(protector.salt), pepper).finally(() => wipe(pepper));
+  return derivePinKey(pin, salt, pepper).finally(() => wipe(pepper));
 }
 
 async function readKeyItem(storage: ProfileStorage, itemKey: string): Promise<Uint8Array> {
@@ -161,6 +155,19 @@ function decodeKey(text: string): Uint8Array {
   const key = decodeAnyBase64(text);
   if (!key) throw new Error("Account profile unlock failed.");
   return key;
+}
+
+async function wrapUnderNewKey(
+  store: SecureStore,
+  itemKey: string,
+  unlockKey: Uint8Array,
+): Promise<SealedPayload> {
+  const wrappingKey = randomBytes(32);
+  const keyText = encodeBase64Url(wrappingKey);
+  // Sealed before the store may ask the person: the profile can be locked, and its key wiped, meanwhile.
+  const wrapped = wrapUnlockKey(unlockKey, wrappingKey);
+  await store.set(itemKey, keyText);
+  return wrapped;
 }
 
 /** Both wipe the wrapping key: it has no other use. */

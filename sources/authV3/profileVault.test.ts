@@ -81,6 +81,12 @@ test("a new profile is listed, active and open", async () => {
   expect(again.secrets).toEqual(secrets);
 });
 
+test("a new profile was last changed when it was created, however long its PIN took", async () => {
+  const { header } = await vault.createProfile(behindPin);
+  expect(header.updatedAt).toBe(header.createdAt);
+  expect(await vault.listProfiles()).toEqual([header]);
+});
+
 test.each<[string, Partial<NewAccountProfile>]>([
   [
     "Account profile secret refreshToken is required.",

@@ -282,9 +282,11 @@ export class AccountProfileVault {
       // A profile removed in the meantime must not come back for its failure count.
       if (!record) return;
       const { header } = record;
+      const now = Date.now();
       header.failedAttempts += 1;
       const block = blockAfter(header.failedAttempts);
-      header.blockedUntil = block ? Date.now() + block : null;
+      header.blockedUntil = block ? now + block : null;
+      header.updatedAt = now;
       if (biometricKeyGone) {
         // No try can succeed any more, so that quick unlock has to be offered for setup again.
         record.biometricProtector = null;
@@ -307,6 +309,7 @@ export class AccountProfileVault {
     return this.inTurn(profileId, async () => {
       const record = await this.requireRecord(profileId);
       const result = change(record);
+      record.header.updatedAt = Date.now();
       await this.writeRecord(profileId, record);
       return result;
     });
@@ -323,9 +326,8 @@ export class AccountProfileVault {
     return text ? parseProfileRecord(text) : null;
   }
 
-  private async writeRecord(profileId: string, record: AccountProfileRecord): Promise<void> {
-    record.header.updatedAt = Date.now();
-    await this.storage.set(RECORD_ITEM + profileId, JSON.stringify(record));
+  private writeRecord(profileId: string, record: AccountProfileRecord): Promise<void> {
+    return this.storage.set(RECORD_ITEM + profileId, JSON.stringify(record));
   }
 
   private async readIndex(): Promise<string[]> {

@@ -116,6 +116,13 @@ test("a refused request goes out once more, whole, after the new token is stored
   expect(new Set(proofs).size).toBe(proofs.length);
 });
 
+test("a request is still whole after its headers were asked for", async () => {
+  const request = new Request("http://127.0.0.1:13040/v1/kv", { method: "PUT", body: "all of it" });
+  const headers = await agent.authorizationHeaders(request);
+  expect(headers.get("Authorization")).toBe("DPoP access-1");
+  expect(await request.text()).toBe("all of it");
+});
+
 test.each([
   [401, "invalid_refresh_token", true],
   [400, "REFRESH_TOKEN_REUSE", true],
@@ -186,9 +193,16 @@ test("requests wait for the transport, unless they are cancelled or it fails", a
   const waiting = agent.authorizedFetch("/v1/kv");
   const cancelled = new AbortController();
   const { signal } = cancelled;
-  const cancelling = agent.authorizedFetch("/v1/never", { signal });
+  const request = new Request("http://127.0.0.1:13040/v1/never", { signal });
+  const cancelling = [
+    agent.authorizedFetch("/v1/never", { signal }),
+    agent.authorizedFetch(request),
+  ];
   cancelled.abort("enough");
-  await expect(cancelling).rejects.toThrow("The request was cancelled.");
+  await Promise.all(
+    cancelling.map((each) => expect(each).rejects.toThrow("The request was cancelled.")),
+  );
+  await expect(agent.authorizedFetch("/v1/never", { signal })).rejects.toBe("enough");
   expect(sent).toEqual([]);
   release();
   expect((await waiting).status).toBe(200);

@@ -1,6 +1,7 @@
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
 import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { abortError, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import { concatBytes } from "@zanvo/zoda/lib/bytes";
 import { createSharedOperations, type SharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
 import {
@@ -19,13 +20,12 @@ export interface AccountAuthority extends RequestIdentity {
 
 type RequestTarget = string | URL | Request;
 
-/** A request as it can be sent again: its body is no stream, which could be read only once. */
+/** A request but for its body, which is read once and may have to be sent twice. */
 interface PreparedRequest
   extends Pick<RequestInit, "signal" | "credentials" | "cache" | "redirect"> {
   readonly url: string;
   readonly method: string;
   readonly headers: HeadersInit | undefined;
-  readonly body: BodyInit | undefined;
 }
 
 /**
@@ -33,8 +33,8 @@ interface PreparedRequest
  * fresh proof that the profile's key made it. The session is renewed when the server asks for it.
  */
 export class NativeAccountSessionAgent {
-  /** Called through a function of its own: a browser refuses its `fetch` as a method of another object. */
-  private fetchImpl: typeof fetch = (input, init) => fetch(input, init);
+  /** Never called as a method: a browser refuses its `fetch` as one of another object. */
+  private fetchImpl = fetch;
   private accessToken: string | undefined;
   private refreshInFlight: Promise<void> | undefined;
   private transportPending: Promise<void> | undefined;
@@ -48,8 +48,8 @@ export class NativeAccountSessionAgent {
   }
 
   async authorizedFetch(target: RequestTarget, options: RequestInit = {}): Promise<Response> {
-    await this.waitForSession(options.signal);
-    return this.sendRenewing(await this.createRequest(target, options));
+    await this.waitForSession(signalOf(target, options));
+    return this.sendRenewing(target, options);
   }
 
   /** Fails rather than sends, or rather than answers, once anything of the authority has changed. */
@@ -66,7 +66,7 @@ export class NativeAccountSessionAgent {
     }
     await this.waitForSession(options.signal);
     check();
-    const response = await this.sendRenewing(await this.createRequest(path, options), check);
+    const response = await this.sendRenewing(path, options, check);
     try {
       check();
     } catch (error) {
@@ -78,14 +78,14 @@ export class NativeAccountSessionAgent {
 
   /** The headers that the request would carry, for transports that send it themselves. */
   async authorizationHeaders(target: RequestTarget, options: RequestInit = {}): Promise<Headers> {
-    await this.waitForSession(options.signal);
-    return this.createAuthorizationHeaders(await this.createRequest(target, options));
+    await this.waitForSession(signalOf(target, options));
+    return this.createAuthorizationHeaders(this.createRequest(target, options));
   }
 
   /** Over the current transport, without authorization. */
   async transportFetch(target: RequestTarget, options?: RequestInit): Promise<Response> {
     this.assertActive();
-    await this.waitForTransport(options?.signal);
+    await this.waitForTransport(signalOf(target, options));
     const { fetchImpl } = this;
     return fetchImpl(target, options);
   }
@@ -163,6 +163,7 @@ export class NativeAccountSessionAgent {
 
   private async waitForTransport(signal: AbortSignal | null | undefined): Promise<void> {
     if (!this.transportPending) return;
+    throwIfAborted(signal);
     await raceWithSignal(this.transportPending, signal, "The request was cancelled.");
     this.assertActive();
   }
@@ -181,47 +182,52 @@ export class NativeAccountSessionAgent {
     this.accessToken = session.accessToken;
   }
 
-  private async createRequest(
-    target: RequestTarget,
-    options: RequestInit,
-  ): Promise<PreparedRequest> {
+  private createRequest(target: RequestTarget, options: RequestInit): PreparedRequest {
     const server = canonicalServerUrl(this.profile.header.serverUrl);
-    const given = typeof target === "string" || target instanceof URL ? null : target;
+    const given = asRequest(target);
     const url = new URL(given ? given.url : String(target), `${server}/`);
     const { protocol, host } = new URL(server);
     // The token and the proof are for this server alone.
     if (url.protocol !== protocol || url.host !== host) {
       throw new Error("Authenticated native requests cannot leave the selected broker origin.");
     }
-    const method = (options.method ?? given?.method ?? "GET").toUpperCase();
     return {
       url: url.href,
-      method,
+      method: (options.method ?? given?.method ?? "GET").toUpperCase(),
       headers: options.headers ?? given?.headers,
-      body: takesBody(method) ? await repeatableBody(options.body, given) : undefined,
-      signal: options.signal ?? given?.signal,
+      signal: signalOf(target, options),
       credentials: options.credentials ?? given?.credentials,
       cache: options.cache ?? given?.cache,
       redirect: options.redirect ?? given?.redirect,
     };
   }
 
-  private async sendRenewing(request: PreparedRequest, check?: () => void): Promise<Response> {
-    const response = await this.send(request, check);
+  private async sendRenewing(
+    target: RequestTarget,
+    options: RequestInit,
+    check?: () => void,
+  ): Promise<Response> {
+    const request = this.createRequest(target, options);
+    const body = takesBody(request.method) ? await repeatableBody(target, options) : undefined;
+    const response = await this.send(request, body, check);
     if (response.status !== 401) return response;
     void discardResponseBody(response);
     await this.refresh();
-    return this.send(request, check);
+    return this.send(request, body, check);
   }
 
-  private async send(request: PreparedRequest, check?: () => void): Promise<Response> {
+  private async send(
+    request: PreparedRequest,
+    body: BodyInit | undefined,
+    check?: () => void,
+  ): Promise<Response> {
     this.assertActive();
     const headers = await this.createAuthorizationHeaders(request);
     check?.();
     throwIfAborted(request.signal);
     const { url, ...init } = request;
     const { fetchImpl } = this;
-    return fetchImpl(url, { ...init, headers });
+    return fetchImpl(url, { ...init, headers, body });
   }
 
   private async createAuthorizationHeaders(request: PreparedRequest): Promise<Headers> {
@@ -317,11 +323,26 @@ function takesBody(method: string): boolean {
   return method !== "GET" && method !== "HEAD";
 }
 
+function asRequest(target: RequestTarget): Request | null {
+  return typeof target === "string" || target instanceof URL ? null : target;
+}
+
+function signalOf(target: RequestTarget, options?: RequestInit): AbortSignal | undefined {
+  return options?.signal ?? asRequest(target)?.signal;
+}
+
+/** A stream can be read only once, so its bytes are kept. */
 async function repeatableBody(
-  body: BodyInit | null | undefined,
-  given: Request | null,
+  target: RequestTarget,
+  { body }: RequestInit,
 ): Promise<BodyInit | undefined> {
-  if (body instanceof ReadableStream) return new Response(body).arrayBuffer();
-  if (body) return body;
+  if (body instanceof ReadableStream) {
+    // Not through a `Response`: the phone's own makes the text "[object Object]" of a stream.
+    const chunks: Uint8Array[] = [];
+    for await (const chunk of body) chunks.push(chunk);
+    return concatBytes(...chunks);
+  }
+  if (body !== undefined && body !== null) return body;
+  const given = asRequest(target);
   return given && takesBody(given.method) ? given.arrayBuffer() : undefined;
 }
