@@ -1,5 +1,10 @@
+import { mkdir, writeFile } from "node:fs/promises";
 import type { ExpoConfig } from "expo/config";
+import { AndroidConfig, withAndroidManifest, withDangerousMod } from "expo/config-plugins";
 import packageJson from "./package.json" with { type: "json" };
+
+/** The PEM file of the certificate under which mobile UIs are signed. A build without it loads none. */
+const certificate = process.env.ZANVO_MOBILE_UI_CERTIFICATE;
 
 const config: ExpoConfig = {
   name: "Zanvo",
@@ -12,7 +17,54 @@ const config: ExpoConfig = {
   platforms: ["android", "web"],
   android: { package: "app.zanvo.code" },
   web: { output: "single", bundler: "metro" },
-  extra: { zanvo: { mobileUpdatesChannel: "production" } },
+  extra: {
+    zanvo: {
+      mobileUpdatesChannel: "production",
+      productReleaseVersion: process.env.ZANVO_RELEASE_VERSION ?? packageJson.version,
+    },
+  },
+  updates: certificate
+    ? {
+        url: "http://127.0.0.1:13041/v3/mobile-updates",
+        checkAutomatically: "NEVER",
+        // The engine waits as long for an answer; by itself it gives up after ten seconds.
+        fallbackToCacheTimeout: 300_000,
+        codeSigningCertificate: certificate,
+        codeSigningMetadata: { keyid: "main", alg: "rsa-v1_5-sha256" },
+        // The script may set only headers that the build declares.
+        requestHeaders: { "expo-channel-name": "production", "x-zanvo-mobile-bridge-token": "" },
+      }
+    : { enabled: false },
 };
 
-export default config;
+/**
+ * Android refuses plain HTTP, on which the phone's own loopback servers answer. A debug build also
+ * loads its script from the computer next to it.
+ */
+function withLoopbackHttp(base: ExpoConfig): ExpoConfig {
+  const declared = withAndroidManifest(base, (mod) => {
+    const application = AndroidConfig.Manifest.getMainApplicationOrThrow(mod.modResults);
+    application.$["android:networkSecurityConfig"] = "@xml/loopback_http";
+    return mod;
+  });
+  const allowed = {
+    main: `<domain-config cleartextTrafficPermitted="true"><domain>127.0.0.1</domain></domain-config>`,
+    debug: `<base-config cleartextTrafficPermitted="true" />`,
+  };
+  return withDangerousMod(declared, [
+    "android",
+    async (mod) => {
+      for (const [variant, rule] of Object.entries(allowed)) {
+        const folder = `${mod.modRequest.platformProjectRoot}/app/src/${variant}/res/xml`;
+        await mkdir(folder, { recursive: true });
+        await writeFile(
+          `${folder}/loopback_http.xml`,
+          `<network-security-config>${rule}</network-security-config>\n`,
+        );
+      }
+      return mod;
+    },
+  ]);
+}
+
+export default withLoopbackHttp(config);

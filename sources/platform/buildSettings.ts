@@ -10,7 +10,6 @@ function text(value: string | undefined): string | null {
 export const buildSettings = {
   /** "release" (the default), "stable" or "development". */
   productProfile: text(process.env.EXPO_PUBLIC_ZANVO_PRODUCT_PROFILE),
-  releaseVersion: text(process.env.EXPO_PUBLIC_ZANVO_RELEASE_VERSION),
 
   browserServerUrl: text(process.env.EXPO_PUBLIC_ZANVO_BROWSER_SERVER_URL),
   zodaServerUrl: text(process.env.EXPO_PUBLIC_ZANVO_ZODA_SERVER_URL),
@@ -36,6 +35,13 @@ export const buildSettings = {
 
   /** Milliseconds before a loading state shows; the controls have their own default. */
   loadingRevealDelay: text(process.env.EXPO_PUBLIC_ZANVO_LOADING_REVEAL_DELAY),
+
+  /** "Zanvo Android Service" in the store. Its development build adds ".dev". */
+  companionPackage:
+    text(process.env.EXPO_PUBLIC_ZANVO_COMPANION_PACKAGE) ?? "app.zanvo.androidservice",
+
+  /** Offers to pair with a server on this computer without a second device. */
+  devTestPairing: text(process.env.EXPO_PUBLIC_ZANVO_DEV_TEST_PAIRING) === "1",
 
   /** Makes the browser build run as the phone. */
   runAsPhone: process.env.EXPO_PUBLIC_ZANVO_RUN_AS_PHONE === "1",

@@ -1,0 +1,129 @@
+import { createHash, generateKeyPairSync, randomBytes, randomUUID, sign } from "node:crypto";
+
+/** Signs what phones accept as a mobile UI. */
+export interface Publisher {
+  /** SPKI in unpadded base64url, as the client's page takes it in its address. */
+  readonly publicKey: string;
+  /** The engine's signature header. */
+  sign(manifest: Uint8Array): string;
+}
+
+export interface MobileUiReleaseOptions {
+  readonly publisher: Publisher;
+  /** What the new UI calls itself. */
+  readonly title: string;
+  readonly runtimeVersion: string;
+  readonly desktopVersion?: string;
+  readonly channel?: string;
+  /** How much there is to download beside the UI's script. */
+  readonly pictureBytes?: number;
+}
+
+export interface MobileUiReleaseAsset {
+  /** SHA-256 in hexadecimal. */
+  readonly key: string;
+  readonly contentType: string;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+}
+
+export interface MobileUiRelease extends Required<Omit<MobileUiReleaseOptions, "pictureBytes">> {
+  readonly updateId: string;
+  readonly manifest: Uint8Array<ArrayBuffer>;
+  readonly manifestSignature: string;
+  readonly assets: readonly MobileUiReleaseAsset[];
+  readonly totalBytes: number;
+}
+
+export function createPublisher(): Publisher {
+  const { publicKey, privateKey } = generateKeyPairSync("rsa", { modulusLength: 2048 });
+  return {
+    publicKey: publicKey.export({ type: "spki", format: "der" }).toString("base64url"),
+    sign: (manifest) =>
+      `sig="${sign("sha256", manifest, privateKey).toString("base64")}", keyid="main"`,
+  };
+}
+
+/** A mobile UI that says which update it is and for whom it runs, and a picture that takes a while. */
+export function createMobileUiRelease(options: MobileUiReleaseOptions): MobileUiRelease {
+  const { publisher, title, runtimeVersion, pictureBytes = 3_000_000 } = options;
+  const { desktopVersion = "1.0.0", channel = "production" } = options;
+  const updateId = randomUUID();
+  const script = asset("application/javascript", Buffer.from(scriptOf(title)));
+  const picture = asset("image/png", randomBytes(pictureBytes));
+  const totalBytes = script.bytes.length + picture.bytes.length;
+  const entry = ({ key, contentType }: MobileUiReleaseAsset, fileExtension: string) => ({
+    key,
+    contentType,
+    fileExtension,
+    hash: Buffer.from(key, "hex").toString("base64url"),
+    url: `http://127.0.0.1:13041/v3/mobile-updates/assets/${runtimeVersion}/${key}`,
+  });
+  const manifest = toBytes({
+    id: updateId,
+    createdAt: new Date().toISOString(),
+    runtimeVersion,
+    launchAsset: entry(script, ".bundle"),
+    assets: [entry(picture, ".png")],
+    metadata: {
+      channel,
+      desktopVersion,
+      mobileUiApiVersion: 1,
+      totalDownloadSizeBytes: totalBytes,
+    },
+    extra: {},
+  });
+  return {
+    publisher,
+    title,
+    runtimeVersion,
+    desktopVersion,
+    channel,
+    updateId,
+    manifest,
+    manifestSignature: publisher.sign(manifest),
+    assets: [script, picture],
+    totalBytes,
+  };
+}
+
+export function toBytes(document: object): Uint8Array<ArrayBuffer> {
+  return new Uint8Array(Buffer.from(JSON.stringify(document)));
+}
+
+export function digestOf(bytes: Uint8Array): string {
+  return createHash("sha256").update(bytes).digest("hex");
+}
+
+/** What arrives when a single byte has changed on the way. */
+export function withChangedByte(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+  const changed = new Uint8Array(bytes);
+  changed[0] = (changed[0] ?? 0) ^ 1;
+  return changed;
+}
+
+function asset(contentType: string, content: Uint8Array): MobileUiReleaseAsset {
+  return { key: digestOf(content), contentType, bytes: new Uint8Array(content) };
+}
+
+/** Runs in the page with its `stage`: see `startMobileUi`. */
+function scriptOf(title: string): string {
+  return `
+const lines = [
+  ["h1", ${JSON.stringify(title)}],
+  ["p", "Update " + stage.updateId],
+  ["p", stage.account ? "Account: " + stage.account : "No account"],
+  ["p", stage.isAccepted ? "This phone has accepted it." : "Nobody has accepted it."],
+];
+stage.root.replaceChildren(...lines.map(([name, text]) => {
+  const line = document.createElement(name);
+  line.textContent = text;
+  return line;
+}));
+const button = document.createElement("button");
+button.textContent = "Remove this update";
+button.onclick = stage.remove;
+stage.root.append(button);
+Object.assign(stage.root.style, { display: "block", padding: "24px", font: "16px sans-serif" });
+document.body.style.background = "#fff";
+`;
+}

@@ -1,0 +1,250 @@
+import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
+import { delay, linkAbort, raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import type {
+  AccountProfileHeader,
+  TransportPreference,
+  UnlockedAccountProfile,
+} from "./profileRecords";
+import { DEFAULT_STANDALONE_SERVER_URL } from "./serverConnectionDefaults";
+import { isServerUnavailableError } from "./serverUnavailable";
+
+/**
+ * Run here makes the phone its own machine: the companion app "Zanvo Android Service" runs a code
+ * server on the phone's loopback address, the on-phone target.
+ */
+const HEALTH_URL = `${DEFAULT_STANDALONE_SERVER_URL}/v1/system/health`;
+const HEALTH_LIMIT_MS = 5000;
+const HEALTH_PAUSE_MS = 200;
+
+export const ON_PHONE_TARGET_NOT_READY_MESSAGE =
+  "Zanvo Android Service is not running yet. Tap Run here to start it, then return to this account.";
+export const ON_PHONE_ACCOUNT_CREATE_RETRY_MESSAGE =
+  "Zanvo Android Service stopped before account setup finished. Tap Run here to restart it, then try again.";
+export const ON_PHONE_ACCOUNT_NOT_READY_MESSAGE =
+  "Could not reach Zanvo Android Service on this phone. Tap Create on this phone to start it, then try again.";
+
+/** Also what a cancelled wait ends with; callers know their own signal. */
+export class OnPhoneTargetNotReadyError extends Error {
+  override readonly name = "OnPhoneTargetNotReadyError";
+
+  constructor() {
+    super(ON_PHONE_TARGET_NOT_READY_MESSAGE);
+  }
+}
+
+type Fetch = (address: string, init?: RequestInit) => Promise<Response>;
+
+interface TargetCheck {
+  readonly fetchImpl: Fetch;
+  readonly signal?: AbortSignal | undefined;
+}
+
+/** What a profile's header says of the way to its server. */
+interface ConnectionHeader
+  extends Pick<AccountProfileHeader, "serverUrl" | "transportPreference" | "pairedMachine"> {
+  readonly pairedWebRtc?: unknown;
+}
+
+export type RunHereReadiness =
+  | {
+      readonly kind: "selection-required";
+      readonly profiles: readonly AccountProfileHeader[];
+      readonly localProfiles: readonly [AccountProfileHeader, ...AccountProfileHeader[]];
+    }
+  | { readonly kind: "no-local-profile"; readonly profiles: readonly AccountProfileHeader[] }
+  | {
+      readonly kind: "pin-required";
+      readonly profiles: readonly AccountProfileHeader[];
+      readonly profile: AccountProfileHeader;
+    }
+  | {
+      readonly kind: "unlocked";
+      readonly profiles: readonly AccountProfileHeader[];
+      readonly profile: AccountProfileHeader;
+      readonly unlocked: UnlockedAccountProfile;
+    };
+
+export type CompanionInstallGuidance =
+  | { readonly kind: "play" | "development"; readonly packageId: string }
+  | { readonly kind: "manual" };
+
+/** Whether the account lives on this phone's own target. */
+export function isOnPhoneTargetProfile(header: ConnectionHeader | null | undefined): boolean {
+  if (header?.transportPreference !== "direct") return false;
+  if (header.pairedMachine || header.pairedWebRtc || !URL.canParse(header.serverUrl)) return false;
+  const server = new URL(header.serverUrl);
+  const target = new URL(DEFAULT_STANDALONE_SERVER_URL);
+  return (
+    server.origin === target.origin &&
+    pathOf(server) === pathOf(target) &&
+    !(server.username || server.password || server.search || server.hash)
+  );
+}
+
+/** Asks the target again and again until it answers or the time is over. */
+export async function waitForOnPhoneTargetReady({
+  fetchImpl,
+  signal,
+  timeoutMs = HEALTH_LIMIT_MS,
+  retryDelayMs = HEALTH_PAUSE_MS,
+}: TargetCheck & {
+  readonly timeoutMs?: number;
+  readonly retryDelayMs?: number;
+}): Promise<void> {
+  const wait = limitedWait(signal, timeoutMs);
+  try {
+    while (!(await isTargetHealthy(fetchImpl, wait.signal))) {
+      await delay(Math.max(0, retryDelayMs), wait.signal);
+    }
+  } catch {
+    throw new OnPhoneTargetNotReadyError();
+  } finally {
+    wait.release();
+  }
+}
+
+/** Calls one of the two listeners, or none when the wait is cancelled. Never fails. */
+export async function prepareOnPhoneAccountCreation({
+  onReady,
+  onNotReady,
+  ...check
+}: TargetCheck & {
+  readonly onReady: () => void;
+  readonly onNotReady: () => void;
+}): Promise<"ready" | "not-ready" | "cancelled"> {
+  const isReady = await waitForOnPhoneTargetReady(check).then(
+    () => true,
+    () => false,
+  );
+  if (check.signal?.aborted) return "cancelled";
+  if (isReady) onReady();
+  else onNotReady();
+  return isReady ? "ready" : "not-ready";
+}
+
+/** Finds out what Run here does now that the person has come back from the companion app. */
+export async function completeRunHereReadiness({
+  fetchImpl,
+  listProfiles,
+  unlock,
+  preferredProfileId,
+  signal,
+  onCancelledAfterUnlock,
+  timeoutMs = HEALTH_LIMIT_MS,
+}: TargetCheck & {
+  readonly listProfiles: () => Promise<readonly AccountProfileHeader[]>;
+  readonly unlock: (profile: AccountProfileHeader) => Promise<UnlockedAccountProfile>;
+  readonly preferredProfileId?: string | null | undefined;
+  /** Gets back a profile that was opened for a caller who had given up by then. */
+  readonly onCancelledAfterUnlock?: (
+    profile: AccountProfileHeader,
+    unlocked: UnlockedAccountProfile,
+  ) => void;
+  /** For the target's answer alone. */
+  readonly timeoutMs?: number;
+}): Promise<RunHereReadiness> {
+  await assertTargetHealthy({ fetchImpl, signal }, timeoutMs);
+  const profiles = await listProfiles();
+  if (signal?.aborted) throw new OnPhoneTargetNotReadyError();
+
+  const localProfiles = profiles.filter(isOnPhoneTargetProfile);
+  const [first, ...others] = localProfiles;
+  if (!first) return { kind: "no-local-profile", profiles };
+  const preferred = localProfiles.find(({ profileId }) => profileId === preferredProfileId);
+  const profile = preferredProfileId || others.length > 0 ? preferred : first;
+  if (!profile) {
+    return { kind: "selection-required", profiles, localProfiles: [first, ...others] };
+  }
+  if (profile.protection !== "device") return { kind: "pin-required", profiles, profile };
+
+  const unlocked = await unlock(profile);
+  if (signal?.aborted) {
+    onCancelledAfterUnlock?.(profile, unlocked);
+    throw new OnPhoneTargetNotReadyError();
+  }
+  return { kind: "unlocked", profiles, profile, unlocked };
+}
+
+export function isStoppedOnPhoneTargetFailure(
+  error: unknown,
+  header: ConnectionHeader | null | undefined,
+): boolean {
+  return isOnPhoneTargetProfile(header) && isServerUnavailableError(error);
+}
+
+/** How an account of the phone's own target reaches its server. */
+export function onPhoneAccountTargetConfig(): {
+  readonly serverUrl: string;
+  readonly transportPreference: TransportPreference;
+} {
+  return { serverUrl: DEFAULT_STANDALONE_SERVER_URL, transportPreference: "direct" };
+}
+
+export function routeAfterRunHereFailure(profileCount: number): "choose" | "connect" {
+  return profileCount > 0 ? "choose" : "connect";
+}
+
+/** Where the companion app that this package works with is installed from. */
+export function companionInstallGuidance(packageId: unknown): CompanionInstallGuidance {
+  if (packageId === buildSettings.companionPackage) return { kind: "play", packageId };
+  if (packageId === `${buildSettings.companionPackage}.dev`)
+    return { kind: "development", packageId };
+  return { kind: "manual" };
+}
+
+/** Builds a runtime for a caller who may have moved on by the time it stands. */
+export async function runNativeRuntimeStartupAttempt<Runtime>({
+  createRuntime,
+  isCurrent,
+  onReady,
+  dispose,
+  onError,
+}: {
+  readonly createRuntime: () => Promise<Runtime>;
+  readonly isCurrent: () => boolean;
+  readonly onReady: (runtime: Runtime) => Promise<void> | void;
+  readonly dispose: (runtime: Runtime) => Promise<void> | void;
+  readonly onError: (error: unknown) => void;
+}): Promise<void> {
+  try {
+    const runtime = await createRuntime();
+    await (isCurrent() ? onReady(runtime) : dispose(runtime));
+  } catch (error) {
+    if (isCurrent()) onError(error);
+  }
+}
+
+function pathOf(url: URL): string {
+  return url.pathname.replace(/\/+$/, "");
+}
+
+function limitedWait(signal: AbortSignal | undefined, milliseconds: number) {
+  const reason = (): Error => new OnPhoneTargetNotReadyError();
+  return linkAbort([signal], { milliseconds: Math.max(0, milliseconds), reason });
+}
+
+async function assertTargetHealthy(
+  { fetchImpl, signal }: TargetCheck,
+  timeoutMs: number,
+): Promise<void> {
+  const wait = limitedWait(signal, timeoutMs);
+  const isHealthy = await isTargetHealthy(fetchImpl, wait.signal).catch(() => false);
+  wait.release();
+  if (!isHealthy) throw new OnPhoneTargetNotReadyError();
+}
+
+/** Fails only when the signal aborts. */
+async function isTargetHealthy(fetchImpl: Fetch, signal: AbortSignal): Promise<boolean> {
+  throwIfAborted(signal);
+  let response: Response | null = null;
+  try {
+    response = await raceWithSignal(fetchImpl(HEALTH_URL, { signal }), signal);
+  } catch {
+    // Nobody listens on the port yet.
+  }
+  throwIfAborted(signal);
+  if (!response) return false;
+  void discardResponseBody(response);
+  return response.ok;
+}

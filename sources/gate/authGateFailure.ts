@@ -1,0 +1,68 @@
+import { isServerUnavailableError } from "@zanvo/zoda/authV3/serverUnavailable";
+import { isDevTestPairingAvailable } from "@zanvo/zoda/pairing/developmentPairing";
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import {
+  isAccountSessionTransportError,
+  isTimeoutLikeError,
+  parseLocalRuntimeFailure,
+} from "./authGateFailureSigns";
+
+export { messageOf } from "./authGateFailureText";
+export { isServerUnavailableError };
+
+/** How the account gate words a failure. */
+export interface AuthGateFailure {
+  readonly kind: "server-unavailable" | "account-connection" | "account";
+  readonly title: string;
+  readonly message: string;
+  readonly canRetry: boolean;
+}
+
+export function describeAuthGateFailure(
+  text: string | null | undefined,
+  serverUrl: string,
+): AuthGateFailure {
+  const message = text?.trim() || "The account could not be opened.";
+  if (isServerUnavailableError(message)) {
+    return {
+      kind: "server-unavailable",
+      title: "Zanvo server is unavailable",
+      message: `Could not connect to the Zanvo server at ${displayServerUrl(serverUrl)}. Make sure this Zanvo stack is running, then try again.`,
+      canRetry: true,
+    };
+  }
+  if (isAccountSessionTransportError(message)) {
+    return {
+      kind: "account-connection",
+      title: "Account connection was interrupted",
+      message:
+        "The local account connection stopped unexpectedly. Try again. If it keeps happening, reload Zanvo Zoda.",
+      canRetry: true,
+    };
+  }
+  return { kind: "account", title: "Account could not be opened", message, canRetry: false };
+}
+
+/** The address for a person to read: without its query, which may hold a secret. */
+export function displayServerUrl(serverUrl: string): string {
+  const text = serverUrl.trim();
+  if (!text) return "the configured address";
+  if (!URL.canParse(text)) return text;
+  const { protocol, host, pathname } = new URL(text);
+  return `${protocol}//${host}${pathname.replace(/\/+$/, "")}`;
+}
+
+/** The account may be fine: nobody could be asked about it. */
+export function isServerUnreachedError(failure: unknown): boolean {
+  return (
+    isServerUnavailableError(failure) ||
+    isTimeoutLikeError(failure) ||
+    isAccountSessionTransportError(failure) ||
+    parseLocalRuntimeFailure(failure) !== null
+  );
+}
+
+/** Only a development build against a server on this computer offers to pair without a second device. */
+export function devTestPairingEnabled(serverUrl: string): boolean {
+  return buildSettings.devTestPairing && isDevTestPairingAvailable(serverUrl);
+}

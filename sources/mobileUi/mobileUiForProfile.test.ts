@@ -1,0 +1,265 @@
+import { createNativeExactPeerTunnel } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
+import {
+  type AccountProfileHeader,
+  type AccountProfileSecrets,
+  UnlockedAccountProfile,
+} from "@zanvo/zoda/authV3/profileRecords";
+import type { AccountProfileVault } from "@zanvo/zoda/authV3/profileVault";
+import { appConfig } from "@zanvo/zoda/platform/appConfig.memory";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import {
+  applyMobileUiUpdateForProfile,
+  type MobileUiForProfileOptions,
+  openMobileUiForProfile,
+} from "./mobileUiForProfile";
+import {
+  applyPairedBackendMobileUpdate,
+  assertCurrentPairedMobileUiSource,
+} from "./pairedBackendUpdate";
+import {
+  exposeVerifiedMobileUiCandidateForStartup,
+  type MobileUiCandidateLaunch,
+  readPendingMobileUiLaunch,
+} from "./pendingMobileUiLaunch";
+import {
+  applyPublishedMobileUiUpdate,
+  isCurrentVerifiedPublishedMobileUiLaunch,
+} from "./publishedUpdate";
+
+vi.mock("@zanvo/zoda/authV3/nativeExactPeerTunnel");
+vi.mock("./pairedBackendUpdate");
+vi.mock("./publishedUpdate");
+
+const TARGET = "http://127.0.0.1:13040";
+const capabilities = {
+  serverIdentity: "server",
+  protocolVersions: [3],
+  mobileUiApiVersion: 1,
+  canServeMobileUi: false,
+  productVersion: "1.4.2+build.7",
+};
+
+/** What the account server answers, and which addresses were asked. */
+let server: (
+  address: string,
+  signal: AbortSignal | null | undefined,
+) => Promise<Response> | Response;
+let asked: string[];
+let openTunnels: number;
+const rememberForRestart = vi.fn(async () => undefined);
+
+const request = (async (input, init) => {
+  asked.push(String(input));
+  return server(String(input), init?.signal);
+}) as typeof fetch;
+
+function optionsFor(
+  header: Partial<AccountProfileHeader>,
+  options: Partial<MobileUiForProfileOptions> = {},
+): MobileUiForProfileOptions {
+  const isPaired = header.transportPreference === "webrtc";
+  return {
+    profile: new UnlockedAccountProfile(
+      { profileId: "profile", serverId: "server", ...header } as AccountProfileHeader,
+      (isPaired ? { pairedWebRtc: { machineId: "machine" } } : {}) as AccountProfileSecrets,
+      new Uint8Array(),
+    ),
+    vault: { rememberForRestart } as unknown as AccountProfileVault,
+    ...options,
+  };
+}
+
+const paired = (options?: Partial<MobileUiForProfileOptions>) =>
+  optionsFor({ transportPreference: "webrtc", serverUrl: "https://server.example" }, options);
+const runHere = (options?: Partial<MobileUiForProfileOptions>) =>
+  optionsFor({ transportPreference: "direct", serverUrl: TARGET }, options);
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.stubGlobal("fetch", request);
+  asked = [];
+  openTunnels = 0;
+  server = () => Response.json(capabilities);
+  appConfig.isDevelopment = false;
+  vi.mocked(isCurrentVerifiedPublishedMobileUiLaunch).mockResolvedValue(false);
+  vi.mocked(assertCurrentPairedMobileUiSource).mockRejectedValue(new Error("Another source."));
+  vi.mocked(applyPublishedMobileUiUpdate).mockResolvedValue("reloading");
+  vi.mocked(applyPairedBackendMobileUpdate).mockImplementation(async () => {
+    // The capability read has let go of its own tunnel by now.
+    expect(openTunnels).toBe(0);
+    return "reloading";
+  });
+  vi.mocked(createNativeExactPeerTunnel).mockImplementation(async () => {
+    openTunnels += 1;
+    const transport = { fetch: request } as Awaited<
+      ReturnType<typeof createNativeExactPeerTunnel>
+    >["transport"];
+    return {
+      transport,
+      close() {
+        openTunnels -= 1;
+      },
+    };
+  });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+describe("a paired phone", () => {
+  test("takes the UI from its computer", async () => {
+    server = () => Response.json({ ...capabilities, canServeMobileUi: true });
+    const options = paired({ onStatus: vi.fn() });
+    expect(await applyMobileUiUpdateForProfile(options)).toBe("reloading");
+    expect(asked).toEqual(["https://server.example/v3/capabilities"]);
+    expect(applyPairedBackendMobileUpdate).toHaveBeenCalledWith(options);
+    expect(options.onStatus).toHaveBeenCalledWith("Checking your backend mobile UI capability…");
+  });
+
+  test("gives the read its whole time, however long the tunnel took", async () => {
+    vi.useFakeTimers();
+    const open = vi.mocked(createNativeExactPeerTunnel).getMockImplementation();
+    vi.mocked(createNativeExactPeerTunnel).mockImplementation(async (options) => {
+      await new Promise((resolve) => setTimeout(resolve, 20_000));
+      return open?.(options) as ReturnType<typeof createNativeExactPeerTunnel>;
+    });
+    server = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 7900));
+      return Response.json(capabilities);
+    };
+    const result = applyMobileUiUpdateForProfile(paired());
+    await vi.advanceTimersByTimeAsync(27_900);
+    expect(await result).toBe("reloading");
+  });
+
+  test("downloads the release that its computer runs, and reopens the profile in it", async () => {
+    expect(await applyMobileUiUpdateForProfile(paired({ confirmDownload: false }))).toBe(
+      "reloading",
+    );
+    const [delivery] = vi.mocked(applyPublishedMobileUiUpdate).mock.lastCall ?? [];
+    expect(delivery).toMatchObject({ requiredDesktopVersion: "1.4.2", confirmDownload: false });
+    expect(delivery?.mode).toBeUndefined();
+    await delivery?.beforeReload?.();
+    expect(rememberForRestart).toHaveBeenCalledWith("profile");
+  });
+
+  test("keeps the UI that runs only if it may open for this server", async () => {
+    vi.mocked(applyPublishedMobileUiUpdate).mockResolvedValue("incompatible");
+    expect(await applyMobileUiUpdateForProfile(paired())).toBe("unavailable");
+    vi.mocked(assertCurrentPairedMobileUiSource).mockResolvedValue(undefined);
+    expect(await applyMobileUiUpdateForProfile(paired())).toBe("current");
+    expect(assertCurrentPairedMobileUiSource).toHaveBeenCalledWith("server");
+  });
+
+  test("keeps a published UI when the newer one cannot be had", async () => {
+    vi.mocked(applyPublishedMobileUiUpdate).mockRejectedValue(new Error("No feed."));
+    await expect(applyMobileUiUpdateForProfile(paired())).rejects.toThrow("No feed.");
+    vi.mocked(isCurrentVerifiedPublishedMobileUiLaunch).mockResolvedValue(true);
+    expect(await applyMobileUiUpdateForProfile(paired())).toBe("current");
+  });
+
+  test("opens the UI that it has without a request", async () => {
+    vi.mocked(assertCurrentPairedMobileUiSource).mockResolvedValue(undefined);
+    expect(await openMobileUiForProfile(paired())).toBe("current");
+    expect(asked).toEqual([]);
+  });
+
+  test("refuses a server with another identity before anything is downloaded", async () => {
+    server = () => Response.json({ ...capabilities, serverIdentity: "another" });
+    await expect(applyMobileUiUpdateForProfile(paired())).rejects.toThrow(
+      "The account server identity changed. Return to accounts and verify the connection.",
+    );
+    expect(applyPublishedMobileUiUpdate).not.toHaveBeenCalled();
+  });
+
+  test("names the computer when it cannot be asked, and closes the tunnel", async () => {
+    server = () => new Response(null, { status: 503 });
+    await expect(applyMobileUiUpdateForProfile(paired())).rejects.toThrow(
+      "Could not reach your computer to check for the mobile app.",
+    );
+    expect(openTunnels).toBe(0);
+  });
+
+  test("ends with the cancellation, whatever fails because of it", async () => {
+    const cancellation = new AbortController();
+    server = () => {
+      cancellation.abort();
+      throw new TypeError("Network request failed");
+    };
+    await expect(
+      applyMobileUiUpdateForProfile(paired({ signal: cancellation.signal })),
+    ).rejects.toMatchObject({
+      name: "AbortError",
+      message: "The mobile UI source check was cancelled.",
+    });
+  });
+});
+
+describe("Run here", () => {
+  const candidate = {
+    mode: "run-here",
+    expectedUpdateId: "update",
+    expectedRuntimeVersion: "1.0.0",
+    candidateFeedReference: { url: "feed", sha256: "digest", sizeBytes: 1 },
+  } as MobileUiCandidateLaunch;
+
+  test("waits for the phone's own server and takes the published UI, once the pinned one", async () => {
+    exposeVerifiedMobileUiCandidateForStartup(candidate);
+    vi.mocked(isCurrentVerifiedPublishedMobileUiLaunch).mockResolvedValue(true);
+    vi.mocked(applyPublishedMobileUiUpdate).mockRejectedValueOnce(new Error("Not in the feed."));
+    await expect(applyMobileUiUpdateForProfile(runHere())).rejects.toThrow("Not in the feed.");
+    expect(asked).toEqual([`${TARGET}/v1/system/health`, `${TARGET}/v3/capabilities`]);
+    expect(applyPublishedMobileUiUpdate).toHaveBeenLastCalledWith(
+      expect.objectContaining({ mode: "run-here", expectedUpdateId: "update" }),
+    );
+    expect(await readPendingMobileUiLaunch()).toBe("run-here");
+
+    await applyMobileUiUpdateForProfile(runHere());
+    const [delivery] = vi.mocked(applyPublishedMobileUiUpdate).mock.lastCall ?? [];
+    expect(delivery?.expectedUpdateId).toBeUndefined();
+    expect(delivery?.requiredDesktopVersion).toBeUndefined();
+  });
+
+  test("says that the target is silent, or where it fell silent", async () => {
+    vi.useFakeTimers();
+    server = () => new Response(null, { status: 503 });
+    const silent = applyMobileUiUpdateForProfile(runHere());
+    const refused = expect(silent).rejects.toThrow("Zanvo Android Service is not responding.");
+    await vi.advanceTimersByTimeAsync(5000);
+    await refused;
+
+    server = (address) =>
+      new Response(address.endsWith("/health") ? null : new ReadableStream({ start() {} }));
+    const stalled = applyMobileUiUpdateForProfile(runHere());
+    const timedOut = expect(stalled).rejects.toMatchObject({
+      name: "RunHereCapabilityTimeoutError",
+      phase: "body",
+    });
+    await vi.advanceTimersByTimeAsync(8000);
+    await timedOut;
+  });
+});
+
+test("an account that no delivered UI can open for is told so without a request", async () => {
+  const elsewhere = optionsFor({ transportPreference: "direct", serverUrl: `${TARGET}/` });
+  expect(await applyMobileUiUpdateForProfile(elsewhere)).toBe("unsupported");
+  appConfig.isDevelopment = true;
+  expect(await applyMobileUiUpdateForProfile(paired())).toBe("unsupported");
+  expect(asked).toEqual([]);
+});
+
+test("a development build traces the phases of a Run here attempt", async () => {
+  appConfig.isDevelopment = true;
+  const info = vi.spyOn(console, "info").mockImplementation(() => undefined);
+  await applyMobileUiUpdateForProfile(runHere());
+  const lines = info.mock.calls.map(([line]) => JSON.parse(line));
+  expect(lines[0]).toEqual({
+    tag: "mobile-ui-capability",
+    phase: "target-readiness-start",
+    elapsedMs: expect.any(Number),
+  });
+  expect(lines.at(-1)).toMatchObject({ phase: "source-published-feed", canServeMobileUi: false });
+  info.mockRestore();
+});

@@ -1,0 +1,196 @@
+import { quietly } from "@zanvo/zoda/host/multiDevice/quietly";
+import { encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
+import { isRecord } from "@zanvo/zoda/lib/records";
+import {
+  type ClearAcknowledgement,
+  type MobileUpdatesBridge,
+  mobileUpdatesBridge,
+} from "@zanvo/zoda/platform/mobileUpdatesBridge";
+import { ENGINE_HEADER_PREFIX } from "@zanvo/zoda/platform/updateProtocol";
+import type { MobileUiDownloadMeter } from "./mobileUiDownload";
+import type { VerifiedMobileUiUpdate } from "./mobileUiUpdateRegistry";
+import {
+  MOBILE_UPDATES_PATH_PREFIX,
+  type MobileUpdateAnswer,
+  type MobileUpdateBridgeRequest,
+  validatedBackendPath,
+} from "./mobileUpdateRoute";
+import { createPairedBridgeHandler, type PairedBridgeAgent } from "./pairedBridgeHandler";
+import {
+  createPublishedMobileUiBridgeHandler,
+  type PublishedBridgeHandlerOptions,
+} from "./publishedBridgeHandler";
+import { loadPublishedMobileUiFeed, type PublishedMobileUiFeedSnapshot } from "./publishedFeed";
+import { isToken } from "./valueForms";
+
+/** A loopback endpoint that answers the update engine until it is stopped. */
+export interface MobileUpdatesBridgeHandle {
+  readonly url: string;
+  /** The engine has to send it along. */
+  readonly token: string;
+  stop(): void;
+}
+
+export interface PublishedUpdatesBridgeHandle extends MobileUpdatesBridgeHandle {
+  readonly snapshot: PublishedMobileUiFeedSnapshot;
+}
+
+export interface PublishedUpdatesBridgeOptions extends PublishedBridgeHandlerOptions {
+  /** Ends the loading of the feed. */
+  readonly signal?: AbortSignal | undefined;
+}
+
+type BridgeHandler = (
+  request: MobileUpdateBridgeRequest,
+  path: string,
+) => Promise<MobileUpdateAnswer>;
+
+/** Beside the engine's own headers. The endpoint counts the body itself. */
+const ANSWER_HEADERS = ["content-type", "cache-control", "etag", "content-range", "accept-ranges"];
+
+/** Serves a published release, once its feed has proved to be in order. */
+export async function startPublishedMobileUiUpdatesBridge(
+  options: PublishedUpdatesBridgeOptions,
+): Promise<PublishedUpdatesBridgeHandle> {
+  const { signal = null, fetchImpl = fetch } = options;
+  const snapshot = await loadPublishedMobileUiFeed({
+    ...options,
+    fetchImpl: (address, init) => fetchImpl(address, { ...init, signal }),
+  });
+  const bridge = await startMobileUpdatesBridge(
+    createPublishedMobileUiBridgeHandler(options, snapshot),
+  );
+  return { ...bridge, snapshot };
+}
+
+/** Serves what the paired computer answers. The agent has to reach it already. */
+export function startPairedMobileUpdatesBridge(
+  agent: PairedBridgeAgent,
+  transfer?: MobileUiDownloadMeter,
+): Promise<MobileUpdatesBridgeHandle> {
+  return startMobileUpdatesBridge(createPairedBridgeHandler(agent, transfer));
+}
+
+/** Each request runs once the one before it has settled, so the engine's parallel downloads take turns. */
+export function createSerializedBridgeRequestQueue<Request, Result>(
+  run: (request: Request) => Promise<Result>,
+): (request: Request) => Promise<Result> {
+  const enqueue = createSerialQueue();
+  return (request) => enqueue(() => run(request));
+}
+
+export async function restartIntoPendingMobileUpdate(): Promise<void> {
+  await requireBridge().restartIntoPendingUpdate();
+}
+
+export function reportVerifiedMobileUiUpdate(update: VerifiedMobileUiUpdate): void {
+  const { updateId, runtimeVersion, mobileUiApiVersion, source } = update;
+  mobileUpdatesBridge()?.reportVerifiedMobileUiUpdate?.({
+    updateId,
+    runtimeVersion,
+    mobileUiApiVersion,
+    source,
+  });
+}
+
+export async function acknowledgeMobileUiAcceptanceClear(
+  acknowledgement: ClearAcknowledgement,
+): Promise<void> {
+  await mobileUpdatesBridge()?.acknowledgeMobileUiAcceptanceClear?.(acknowledgement);
+}
+
+async function startMobileUpdatesBridge(
+  handler: BridgeHandler,
+): Promise<MobileUpdatesBridgeHandle> {
+  const bridge = requireBridge();
+  const enqueue = createSerializedBridgeRequestQueue((request: MobileUpdateBridgeRequest) =>
+    answerRequest(bridge, handler, request),
+  );
+  let stopped = false;
+  // Before the start: the first request may come before `start` has answered.
+  const subscription = bridge.addListener("ZanvoMobileUpdateRequest", (event) => {
+    if (!stopped && isBridgeRequest(event)) void enqueue(event);
+  });
+  const stop = (): void => {
+    if (stopped) return;
+    stopped = true;
+    subscription.remove();
+    quietly(() => bridge.stop());
+  };
+  try {
+    const endpoint = await bridge.start();
+    if (!isEndpoint(endpoint)) {
+      throw new Error("The native mobile update bridge returned an invalid endpoint.");
+    }
+    return { url: endpoint.url, token: endpoint.token, stop };
+  } catch (error) {
+    stop();
+    throw error;
+  }
+}
+
+function requireBridge(): MobileUpdatesBridge {
+  const bridge = mobileUpdatesBridge();
+  if (!bridge) {
+    throw new Error("This Android build does not contain the paired mobile update bridge.");
+  }
+  return bridge;
+}
+
+/** Never fails: the engine gets an answer to every request. */
+async function answerRequest(
+  bridge: MobileUpdatesBridge,
+  handler: BridgeHandler,
+  request: MobileUpdateBridgeRequest,
+): Promise<void> {
+  const { requestId, method, pathAndQuery } = request;
+  try {
+    const { status, headers, body } = await handler(request, validatedBackendPath(pathAndQuery));
+    const hasBody = method !== "HEAD" && status !== 204;
+    await bridge.respond(
+      requestId,
+      status,
+      forwardedAnswerHeaders(headers),
+      hasBody ? encodeBase64(body ?? new Uint8Array()) : null,
+    );
+  } catch {
+    const body = encodeUtf8(JSON.stringify({ error: "paired_backend_unavailable" }));
+    const headers = { "content-type": "application/json", "cache-control": "no-store" };
+    await bridge.respond(requestId, 502, headers, encodeBase64(body)).catch(() => undefined);
+  }
+}
+
+function forwardedAnswerHeaders(
+  headers: Readonly<Record<string, string>>,
+): Readonly<Record<string, string>> {
+  return Object.fromEntries(
+    Object.entries(headers)
+      .map(([name, value]) => [name.toLowerCase(), value] as const)
+      .filter(([name]) => ANSWER_HEADERS.includes(name) || name.startsWith(ENGINE_HEADER_PREFIX)),
+  );
+}
+
+function isBridgeRequest(event: unknown): event is MobileUpdateBridgeRequest {
+  return (
+    isRecord(event) &&
+    typeof event.requestId === "string" &&
+    (event.method === "GET" || event.method === "HEAD") &&
+    typeof event.pathAndQuery === "string" &&
+    isRecord(event.headers)
+  );
+}
+
+/** On any port; published releases need the one that their manifests name. */
+function isEndpoint(endpoint: unknown): endpoint is { url: string; token: string } {
+  if (!isRecord(endpoint) || typeof endpoint.url !== "string" || !URL.canParse(endpoint.url)) {
+    return false;
+  }
+  const { protocol, hostname, pathname } = new URL(endpoint.url);
+  return (
+    protocol === "http:" &&
+    hostname === "127.0.0.1" &&
+    pathname === MOBILE_UPDATES_PATH_PREFIX &&
+    isToken(endpoint.token)
+  );
+}

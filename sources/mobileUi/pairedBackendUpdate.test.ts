@@ -1,0 +1,268 @@
+import { createNativeAuthV3Account } from "@zanvo/zoda/authV3/nativeAccount";
+import { createNativeExactPeerTunnel } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/profileRecords";
+import { AccountProfileVault } from "@zanvo/zoda/authV3/profileVault";
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import {
+  memoryMobileUpdatesBridge,
+  sendAcceptanceCommand,
+  setMemoryMobileUpdatesBridge,
+} from "@zanvo/zoda/platform/mobileUpdatesBridge.memory";
+import { memorySecureItems } from "@zanvo/zoda/platform/secureStore.memory";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { createAccountServer } from "../../dev/platform/accountServer";
+import {
+  createMobileUiRelease,
+  createPublisher,
+  type MobileUiRelease,
+} from "../../dev/platform/mobileUiRelease";
+import { createPairedMobileUpdates } from "../../dev/platform/pairedMobileUpdates";
+import { answer, type RunningServer, type Service, serve } from "../../dev/platform/serve";
+import { describeLaunchedMobileUi } from "./launchedMobileUi";
+import {
+  createVerifiedMobileUiUpdate,
+  readVerifiedMobileUiUpdate,
+  recordVerifiedMobileUiUpdate,
+} from "./mobileUiUpdateRegistry";
+import {
+  applyPairedBackendMobileUpdate,
+  assertCurrentPairedMobileUiSource,
+  installPairedMobileUpdateAcceptanceHandler,
+} from "./pairedBackendUpdate";
+import { installTestPhone, type TestPhone } from "./testPhone";
+
+vi.mock("@zanvo/zoda/authV3/nativeExactPeerTunnel");
+
+const publisher = createPublisher();
+const accounts = createAccountServer({ serverIdentity: "computer" });
+let server: RunningServer;
+let vault: AccountProfileVault;
+let profile: UnlockedAccountProfile;
+let phone: TestPhone;
+/** Reached through the tunnel alone. */
+let computer: Service;
+let release: MobileUiRelease;
+const closeTunnel = vi.fn();
+
+beforeAll(async () => {
+  server = await serve([accounts]);
+});
+
+afterAll(() => server.close());
+
+beforeEach(async () => {
+  memorySecureItems.clear();
+  closeTunnel.mockClear();
+  phone = await installTestPhone(publisher.publicKey);
+  vault = new AccountProfileVault();
+  profile = await pairProfile("Ada");
+  serveRelease();
+  vi.mocked(createNativeExactPeerTunnel).mockReset();
+  vi.mocked(createNativeExactPeerTunnel).mockImplementation(async ({ agent, signal }) => {
+    signal?.throwIfAborted();
+    agent.useTransport((address, init) =>
+      answer([computer, accounts], new Request(String(address), init)),
+    );
+    return { transport: {} as never, close: closeTunnel };
+  });
+});
+
+async function pairProfile(accountName: string, openIn = vault): Promise<UnlockedAccountProfile> {
+  const { profile: created } = await createNativeAuthV3Account({
+    serverUrl: server.origin,
+    accountName,
+    protection: "device",
+    transportPreference: "webrtc",
+  });
+  return openIn.createProfile({
+    ...created,
+    secrets: {
+      ...created.secrets,
+      pairedWebRtc: {
+        clientDeviceId: "phone",
+        machineId: `${accountName}'s computer`,
+        signalingEndpoint: buildSettings.signalingEndpoint,
+        machineSigningPublicKey: "signing",
+        machineExchangePublicKey: "exchange",
+      },
+    },
+  });
+}
+
+function serveRelease(change: (manifest: string) => string = (manifest) => manifest): void {
+  release = createMobileUiRelease({
+    publisher,
+    title: "Ada's Zanvo",
+    runtimeVersion: "1.0.0",
+    pictureBytes: 2_500_000,
+  });
+  const manifest = new Uint8Array(Buffer.from(change(Buffer.from(release.manifest).toString())));
+  const manifestSignature = publisher.sign(manifest);
+  computer = createPairedMobileUpdates({
+    accounts,
+    release: { ...release, manifest, manifestSignature },
+  });
+}
+
+function apply(options = {}) {
+  return applyPairedBackendMobileUpdate({ profile, vault, ...options });
+}
+
+test("the computer's UI is downloaded, registered for that computer and started", async () => {
+  const statuses: string[] = [];
+  const onProgress = vi.fn();
+  const cancelSignal = new AbortController().signal;
+  const onStatus = (status: string) => void statuses.push(status);
+  expect(await apply({ onStatus, download: { cancelSignal, onProgress } })).toBe("reloading");
+  expect(phone.reloads).toBe(1);
+  expect(statuses).toEqual([
+    "Connecting securely to your Zanvo backend…",
+    "Checking your backend for the mobile app…",
+    "Downloading Zanvo Zoda from your computer…",
+    "Opening the updated mobile app…",
+  ]);
+  // A start, the script, and the picture in three parts.
+  expect(onProgress).toHaveBeenCalledTimes(5);
+  const { totalBytes } = release;
+  expect(onProgress).toHaveBeenLastCalledWith({ receivedBytes: totalBytes, totalBytes });
+  expect(closeTunnel).toHaveBeenCalledOnce();
+
+  expect(await phone.start()).toContain("Ada's Zanvo");
+  expect(await describeLaunchedMobileUi(vault)).toEqual({ account: "Ada", isAccepted: true });
+  expect(await vault.takeProfileToReopen()).toBeNull();
+  await assertCurrentPairedMobileUiSource("computer");
+  await expect(assertCurrentPairedMobileUiSource("another")).rejects.toThrow(
+    "This cached mobile UI came from a different update source.",
+  );
+  expect(await apply()).toBe("current");
+});
+
+test("an asset that was changed on the computer is never started", async () => {
+  const spoiled = createPairedMobileUpdates({ accounts, release });
+  spoiled.spoil(true);
+  computer = spoiled;
+  await expect(apply()).rejects.toThrow("did not match");
+  expect(await phone.start()).toBeNull();
+  expect(await readVerifiedMobileUiUpdate()).toBeNull();
+  expect(closeTunnel).toHaveBeenCalledOnce();
+});
+
+test("a manifest that leaves out a digest is refused, for the engine would not check that file", async () => {
+  serveRelease((manifest) => manifest.replace(/"hash":"[^"]+",/, ""));
+  const fetchUpdate = vi.spyOn(phone.engine, "fetchUpdate");
+  await expect(apply()).rejects.toThrow("does not state the digest of every file.");
+  expect(fetchUpdate).not.toHaveBeenCalled();
+});
+
+test("an update id in upper case is registered as it is", async () => {
+  serveRelease((manifest) => manifest.replace(release.updateId, release.updateId.toUpperCase()));
+  expect(await apply()).toBe("reloading");
+  expect((await readVerifiedMobileUiUpdate())?.updateId).toBe(release.updateId.toUpperCase());
+});
+
+test("a running UI from the feed becomes the computer's when that has nothing newer", async () => {
+  await apply();
+  await phone.start();
+  const { updateId, runtimeVersion } = release;
+  memorySecureItems.delete("zanvo-mobile-ui");
+  const source = {
+    kind: "published-feed",
+    sourceSha: "a".repeat(40),
+    componentDigest: "b".repeat(64),
+    desktopVersion: "1.0.0",
+  } as const;
+  const { manifest } = phone.engine;
+  await recordVerifiedMobileUiUpdate(
+    createVerifiedMobileUiUpdate({ updateId, runtimeVersion, manifest, source }),
+  );
+  await expect(assertCurrentPairedMobileUiSource("computer")).rejects.toThrow();
+  expect(await apply()).toBe("current");
+  await assertCurrentPairedMobileUiSource("computer");
+});
+
+test("the package's own UI stays current without a registration", async () => {
+  phone.engine.checkForUpdate = async () => ({ isAvailable: false, isRollBackToEmbedded: false });
+  expect(await apply()).toBe("current");
+  expect(await readVerifiedMobileUiUpdate()).toBeNull();
+});
+
+test("a roll-back to the package's own UI is started without a registration", async () => {
+  phone.engine.checkForUpdate = async () => ({ isAvailable: false, isRollBackToEmbedded: true });
+  phone.engine.fetchUpdate = async () => ({ isNew: false, isRollBackToEmbedded: true });
+  expect(await apply()).toBe("reloading");
+  expect(phone.reloads).toBe(1);
+  expect(await readVerifiedMobileUiUpdate()).toBeNull();
+});
+
+test("a profile that is not paired is refused before anything is sent", async () => {
+  profile.header.transportPreference = "direct";
+  await expect(apply()).rejects.toThrow(
+    "Pair this device with a desktop backend before loading the mobile app.",
+  );
+  expect(createNativeExactPeerTunnel).not.toHaveBeenCalled();
+});
+
+test("a cancelled download ends as cancelled and keeps nothing", async () => {
+  const cancel = new AbortController();
+  const onProgress = () => cancel.abort();
+  expect(await apply({ download: { cancelSignal: cancel.signal, onProgress } })).toBe("cancelled");
+  expect(await phone.start()).toBeNull();
+});
+
+test("calls for one profile share an attempt, and another profile gets its own afterwards", async () => {
+  // One vault keeps one profile open.
+  const bob = await pairProfile("Bob", new AccountProfileVault());
+  const results = await Promise.all([apply(), apply({ profile: bob }), apply()]);
+  expect(results).toEqual(["reloading", "reloading", "reloading"]);
+  const dialled = vi.mocked(createNativeExactPeerTunnel).mock.calls.map(([options]) => options);
+  expect(dialled.map(({ machineId }) => machineId)).toEqual(["Ada's computer", "Bob's computer"]);
+  expect(phone.reloads).toBe(2);
+});
+
+test("an attempt after a cancelled one does not share its end", async () => {
+  const cancel = new AbortController();
+  const cancelled = apply({ signal: cancel.signal, onStatus: () => cancel.abort() });
+  const next = apply();
+  await expect(cancelled).rejects.toMatchObject({
+    name: "AbortError",
+    message: "The mobile UI update was cancelled.",
+  });
+  expect(await next).toBe("reloading");
+});
+
+test("the device's acceptance commands are carried out for the open profile", async () => {
+  const onError = vi.fn();
+  const onStatus = vi.fn();
+  const dispose = installPairedMobileUpdateAcceptanceHandler({ profile, vault, onStatus, onError });
+  const command = {
+    planSha256: "a".repeat(64),
+    nonce: "n".repeat(32),
+    phase: "rollback",
+    expectedUpdateId: release.updateId,
+  };
+  sendAcceptanceCommand(command);
+  await vi.waitFor(() => expect(onError).toHaveBeenCalledOnce());
+  expect(onError).toHaveBeenLastCalledWith(
+    new Error("The paired mobile update acceptance command targets a different Android runtime."),
+  );
+
+  sendAcceptanceCommand({ ...command, expectedRuntimeVersion: "1.0.0" });
+  expect(onStatus).toHaveBeenCalledWith("Applying rollback mobile acceptance update…");
+  await vi.waitFor(() => expect(phone.reloads).toBe(1));
+
+  await phone.start();
+  const expectedUpdateId = crypto.randomUUID();
+  sendAcceptanceCommand({ ...command, expectedRuntimeVersion: "1.0.0", expectedUpdateId });
+  await vi.waitFor(() => expect(onError).toHaveBeenCalledTimes(2));
+  expect(onError).toHaveBeenLastCalledWith(
+    new Error(`The paired backend did not expose expected rollback update ${expectedUpdateId}.`),
+  );
+  dispose();
+});
+
+test("without the native bridge the tunnel is closed again", async () => {
+  setMemoryMobileUpdatesBridge(null);
+  await expect(apply()).rejects.toThrow("does not contain the paired mobile update bridge.");
+  expect(closeTunnel).toHaveBeenCalledOnce();
+  setMemoryMobileUpdatesBridge(memoryMobileUpdatesBridge);
+});

@@ -1,0 +1,167 @@
+import { abortError, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import { appConfig } from "@zanvo/zoda/platform/appConfig";
+import { type FetchedUpdate, updateEngine } from "@zanvo/zoda/platform/updateEngine";
+import { BRIDGE_TOKEN_HEADER, ENGINE_HEADERS } from "@zanvo/zoda/platform/updateProtocol";
+import {
+  createMobileUiDownloadMeter,
+  type MobileUiDownloadHandle,
+  type MobileUiDownloadMeter,
+} from "./mobileUiDownload";
+import {
+  type LaunchVerification,
+  type MobileUiUpdateSource,
+  readVerifiedMobileUiUpdate,
+  verifyLaunchedMobileUiUpdate,
+} from "./mobileUiUpdateRegistry";
+import {
+  type MobileUpdatesBridgeHandle,
+  restartIntoPendingMobileUpdate,
+} from "./nativeMobileUpdatesBridge";
+import { reloadIntoDownloadedUpdate } from "./reloadScreen";
+import { isChannel, isRuntimeVersion } from "./valueForms";
+
+/** How an attempt to deliver a mobile UI ended: what both ways of delivering one have in common. */
+export type MobileUiUpdateResult =
+  /** This installation cannot load any. */
+  | "unsupported"
+  /** The UI that runs is the newest one. */
+  | "current"
+  | "unavailable"
+  /** The person did not want the download. */
+  | "cancelled"
+  | "reloading";
+
+const DEFAULT_CHANNEL = "production";
+
+export function canLoadUpdates(): boolean {
+  return updateEngine.isEnabled && !appConfig.isDevelopment;
+}
+
+export function readRuntimeVersion(): string {
+  const version = updateEngine.runtimeVersion ?? appConfig.runtimeVersion;
+  if (!isRuntimeVersion(version)) {
+    throw new Error("This version of Zanvo Zoda can’t load updates. Update it from Google Play.");
+  }
+  return version;
+}
+
+export function readMobileUpdatesChannel(): string {
+  const { mobileUpdatesChannel } = appConfig.product;
+  return isChannel(mobileUpdatesChannel) ? mobileUpdatesChannel : DEFAULT_CHANNEL;
+}
+
+/** Compares the UI that runs with its registration, from the given source or from any. */
+export async function verifyRunningMobileUi(
+  source?: MobileUiUpdateSource,
+): Promise<LaunchVerification> {
+  const { updateId, manifest, isEmbeddedLaunch, isEnabled } = updateEngine;
+  const runtimeVersion = readRuntimeVersion();
+  return verifyLaunchedMobileUiUpdate({
+    development: false,
+    updatesEnabled: isEnabled,
+    isEmbeddedLaunch,
+    updateId,
+    runtimeVersion,
+    manifest,
+    registration: await readVerifiedMobileUiUpdate({ updateId, runtimeVersion, source }),
+  });
+}
+
+export interface AttemptCancellation {
+  /** Fails once the attempt's signal has aborted. */
+  check(): void;
+  readonly meter: MobileUiDownloadMeter;
+}
+
+/** A cancelled attempt takes its downloads along, and whatever it runs into comes from the cancellation. */
+export async function withCancellation<Result>(
+  signal: AbortSignal | undefined,
+  download: MobileUiDownloadHandle | undefined,
+  attempt: (cancellation: AttemptCancellation) => Promise<Result>,
+): Promise<Result> {
+  const linked = linkAbort([signal, download?.cancelSignal]);
+  const check = (): void => {
+    if (signal?.aborted) throw updateCancelled();
+  };
+  try {
+    const meter = createMobileUiDownloadMeter({ ...download, cancelSignal: linked.signal });
+    return await attempt({ check, meter });
+  } catch (error) {
+    check();
+    throw error;
+  } finally {
+    linked.release();
+  }
+}
+
+export function pointEngineAt({ token }: MobileUpdatesBridgeHandle): void {
+  updateEngine.setRequestHeaders({
+    [ENGINE_HEADERS.channelName]: readMobileUpdatesChannel(),
+    [BRIDGE_TOKEN_HEADER]: token,
+  });
+}
+
+/** Null when the download was cancelled. */
+export async function fetchOfferedUpdate({
+  check,
+  meter,
+}: AttemptCancellation): Promise<FetchedUpdate | null> {
+  let fetched: FetchedUpdate | null = null;
+  try {
+    fetched = await updateEngine.fetchUpdate();
+  } catch (error) {
+    if (!meter.signal?.aborted) throw error;
+  }
+  check();
+  return meter.signal?.aborted ? null : fetched;
+}
+
+export async function openFetchedUpdate({ check }: AttemptCancellation): Promise<"reloading"> {
+  try {
+    await reloadIntoDownloadedUpdate();
+  } catch (error) {
+    // The engine cannot replace a UI that it has not started itself; a restart of the app can.
+    if (!/cannot relaunch without a launched update/i.test(String(error))) throw error;
+    check();
+    await restartIntoPendingMobileUpdate();
+  }
+  return "reloading";
+}
+
+interface RunningAttempt<Result> {
+  readonly key: string;
+  readonly signal: AbortSignal | undefined;
+  readonly result: Promise<Result>;
+}
+
+/**
+ * Lets one attempt run at a time. A call for the same thing shares it, unless it is cancelled already:
+ * then, and after `onOther` has let a call for something else pass, the call waits for its own turn.
+ */
+export function createAttemptSlot<Result>(onOther: () => void = () => undefined) {
+  let running: RunningAttempt<Result> | null = null;
+  return async (
+    key: string,
+    signal: AbortSignal | undefined,
+    start: () => Promise<Result>,
+  ): Promise<Result> => {
+    for (;;) {
+      if (signal?.aborted) throw updateCancelled();
+      if (!running) break;
+      if (!running.signal?.aborted) {
+        if (running.key === key) return running.result;
+        onOther();
+      }
+      await raceWithSignal(running.result, signal).catch(() => undefined);
+    }
+    const result = start().finally(() => {
+      running = null;
+    });
+    running = { key, signal, result };
+    return result;
+  };
+}
+
+function updateCancelled(): Error {
+  return abortError("The mobile UI update was cancelled.");
+}

@@ -1,0 +1,47 @@
+import { onAbort } from "@zanvo/zoda/lib/abort";
+
+export interface Question {
+  readonly title: string;
+  readonly message: string;
+  readonly yes: string;
+  readonly no: string;
+  /** Takes the question back, where the device can do that. */
+  readonly signal?: AbortSignal | undefined;
+}
+
+/** Asks in a dialog of the device. Dismissing it answers no. */
+export function ask({ title, message, yes, no, signal }: Question): Promise<boolean> {
+  const dialog = document.createElement("dialog");
+  dialog.style.cssText = "max-width: 300px; border: 0; border-radius: 12px; font: 15px sans-serif";
+  const form = document.createElement("form");
+  form.method = "dialog";
+  const buttons = document.createElement("div");
+  buttons.style.cssText = "display: flex; justify-content: end; gap: 8px";
+  buttons.append(button(no, ""), button(yes, "yes"));
+  form.append(element("h3", title), element("p", message), buttons);
+  dialog.append(form);
+  document.body.append(dialog);
+  dialog.showModal();
+  return new Promise((resolve) => {
+    const stopListening = onAbort(signal, () => dialog.close());
+    dialog.addEventListener("close", () => {
+      stopListening();
+      dialog.remove();
+      resolve(dialog.returnValue === "yes");
+    });
+  });
+}
+
+function element(name: string, text: string): HTMLElement {
+  const created = document.createElement(name);
+  created.textContent = text;
+  return created;
+}
+
+function button(label: string, value: string): HTMLElement {
+  const created = element("button", label) as HTMLButtonElement;
+  created.value = value;
+  created.style.cssText =
+    "padding: 12px; border: 0; background: none; font: inherit; color: #1a56c4";
+  return created;
+}

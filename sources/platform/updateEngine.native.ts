@@ -1,0 +1,22 @@
+import * as Updates from "expo-updates";
+import type { UpdateEngine } from "./updateEngineDoor";
+
+export type { DownloadedUiStage } from "./updateEngine.web";
+export type { FetchedUpdate, OfferedUpdate, ReloadScreen, UpdateEngine } from "./updateEngineDoor";
+
+export const updateEngine: UpdateEngine = {
+  isEnabled: Updates.isEnabled,
+  runtimeVersion: Updates.runtimeVersion,
+  updateId: Updates.updateId,
+  manifest: Updates.manifest,
+  // An emergency launch runs the package's own UI as well, though the engine does not call it so.
+  isEmbeddedLaunch: Updates.isEmbeddedLaunch || Updates.isEmergencyLaunch,
+  setRequestHeaders: Updates.setUpdateRequestHeadersOverride,
+  checkForUpdate: Updates.checkForUpdateAsync,
+  fetchUpdate: Updates.fetchUpdateAsync,
+  reload: (screen) => Updates.reloadAsync({ reloadScreenOptions: screen }),
+};
+
+export function startMobileUi(startEmbedded: () => void): void {
+  startEmbedded();
+}
