@@ -8,6 +8,8 @@
 // Account server: signed statements.
 export const NATIVE_ACCOUNT_CREATION_TAG = "zanvo-native-account-creation-v3";
 export const NATIVE_ACCOUNT_RECOVERY_TAG = "zanvo-native-account-recovery-v3";
+export const BROWSER_ACCOUNT_CREATION_TAG = "zanvo-browser-account-creation-v3";
+export const BROWSER_ACCOUNT_RECOVERY_TAG = "zanvo-browser-account-recovery-v3";
 export const RECOVERY_BUNDLE_STATEMENT_TAG = "zanvo-recovery-bundle-request-v3";
 
 // Recovery key: what is derived from it.

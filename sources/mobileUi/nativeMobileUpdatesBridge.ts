@@ -1,6 +1,6 @@
-import { quietly } from "@zanvo/zoda/host/multiDevice/quietly";
 import { encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import {
   type ClearAcknowledgement,

@@ -6,10 +6,10 @@
  */
 import { x25519 } from "@noble/curves/ed25519.js";
 import { sha256 as sha256Now } from "@noble/hashes/sha2.js";
-import { sodium } from "./sodium";
+import { secureRandomBytes as randomBytes, sodium } from "./sodium";
 import { argon2id, type PasswordHash, subtle } from "./subtle";
 
-export { argon2id, type PasswordHash };
+export { argon2id, type PasswordHash, randomBytes };
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -25,10 +25,6 @@ export const AEAD_TAG_BYTES = 16;
 /** Await this once before any other call here. */
 export async function cryptoReady(): Promise<void> {
   await sodium.ready;
-}
-
-export function randomBytes(length: number): Bytes {
-  return (length === 0 ? new Uint8Array() : sodium.randombytes_buf(length)) as Bytes;
 }
 
 export function randomUuid(): string {

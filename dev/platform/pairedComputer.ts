@@ -1,0 +1,174 @@
+import { generateKeyPairSync, type KeyObject, randomUUID, sign } from "node:crypto";
+import {
+  buildPrincipalIdentityMessage,
+  createSignalingProvider,
+  type PeerIdentity,
+} from "@zanvo/signaling";
+import {
+  createPairedSignalingSigner,
+  derivePairedSignalingKeypair,
+} from "@zanvo/zoda/host/multiDevice/pairedSignalingKey";
+import { encodeBase64Url } from "@zanvo/zoda/lib/bytes";
+import type { PairableMachine } from "@zanvo/zoda/pairing/devicePairingBundle";
+import { WebSocket } from "ws";
+import {
+  type ComputerChannel,
+  createComputerChannel,
+  createExchangeKeyPair,
+} from "./pairedComputerChannel";
+import { createExchanges, type Exchanges } from "./pairedComputerExchanges";
+import { createLink, type Link, type Tampering } from "./pairedComputerLink";
+import type { Service } from "./serve";
+
+export interface PairedComputerOptions {
+  /** The account's key, of 32 bytes, which every device of the account holds. */
+  readonly accountContentKey: Uint8Array;
+  /** "ws://127.0.0.1:<port>" */
+  readonly signalingEndpoint: string;
+  /** The address by which the services know themselves. */
+  readonly serverUrl: string;
+  /** Answer what comes through the tunnel. */
+  readonly services: readonly Service[];
+  readonly machineId?: string;
+  readonly displayName?: string;
+}
+
+/** The computer that a phone is paired with, as far as the phone can tell. */
+export interface PairedComputer {
+  /** As the account's devices know it, with its public keys. */
+  readonly machine: PairableMachine;
+  /**
+   * Ends the connections to all phones, while the computer stays in the signaling room. Settles once
+   * they have dialled again, for which a browser needs some 20 seconds. What is under way is lost, and
+   * with it the tunnel: its frames are numbered and never sent twice.
+   */
+  cut(): Promise<void>;
+  /** Replaces the tampering in force; called without, nothing is changed any more. */
+  tamper(tampering?: Tampering): void;
+  close(): void;
+}
+
+interface Phone {
+  /** Lasts over several links: a phone that dials again goes on where it was. */
+  readonly channel: ComputerChannel;
+  readonly exchanges: Exchanges;
+  link: Link | undefined;
+  onConnected: () => void;
+}
+
+/** Joins the account's signaling room and serves every phone that dials. */
+export async function startPairedComputer(options: PairedComputerOptions): Promise<PairedComputer> {
+  // Node 20 has no WebSocket of its own.
+  globalThis.WebSocket ??= WebSocket as unknown as typeof globalThis.WebSocket;
+
+  const { accountContentKey, signalingEndpoint, services, serverUrl } = options;
+  const machineId = options.machineId ?? `mach_${randomUUID()}`;
+  const signingKey = generateKeyPairSync("ed25519").privateKey;
+  const exchangeKeys = createExchangeKeyPair();
+  const roomKey = await derivePairedSignalingKeypair(accountContentKey);
+  const identity = signIdentity(machineId, signingKey, exchangeKeys.publicKey);
+  const signaling = createSignalingProvider({ kind: "cloudflare", baseUrl: signalingEndpoint });
+  const phones = new Map<string, Phone>();
+  let tampering: Tampering = {};
+
+  function meet(deviceId: string): Phone {
+    const exchanges = createExchanges({
+      services,
+      serverUrl,
+      send: (frame, exchangeId) => phone.channel.send(frame, exchangeId),
+      drained: async () => phone.link?.drained(),
+    });
+    const phone: Phone = {
+      exchanges,
+      link: undefined,
+      onConnected: () => undefined,
+      channel: createComputerChannel({
+        roomId: encodeBase64Url(roomKey.publicKey),
+        machineId,
+        exchangeKeys,
+        clientDeviceId: deviceId,
+        clientExchangePublicKey: () =>
+          signaling.getPeers().find((peer) => peer.deviceId === deviceId)?.keyExchangePublicKey ??
+          "",
+        send(message) {
+          if (!phone.link) throw new Error("The phone is not connected.");
+          phone.link.send(message);
+        },
+        onFrame: exchanges.receive,
+      }),
+    };
+    phones.set(deviceId, phone);
+    return phone;
+  }
+
+  async function answerCall(from: string, offer: string): Promise<void> {
+    const phone = phones.get(from) ?? meet(from);
+    phone.link?.close();
+    const link = createLink({
+      sendCandidate: (candidate) => signaling.sendCandidate(from, candidate),
+      onOpen: () => phone.onConnected(),
+      onMessage: (message) => phone.channel.receive(message),
+      tampering: () => tampering,
+    });
+    phone.link = link;
+    signaling.sendAnswer(from, { type: "answer", sdp: await link.accept(offer) });
+  }
+
+  signaling.onOffer(({ from, sdp }) => {
+    answerCall(from, sdp.sdp).catch((error) => console.warn("[paired computer]", error));
+  });
+  signaling.onCandidate(({ from, candidate }) => phones.get(from)?.link?.addCandidate(candidate));
+
+  await signaling.connect(
+    { accountPublicKey: roomKey.publicKey, sign: createPairedSignalingSigner(roomKey.privateKey) },
+    machineId,
+    identity,
+  );
+
+  return {
+    machine: {
+      id: machineId,
+      active: true,
+      metadata: {
+        signingPublicKey: identity.principalSigningPublicKey,
+        keyExchangePublicKey: identity.keyExchangePublicKey,
+        displayName: options.displayName ?? "Local computer",
+      },
+    },
+    async cut() {
+      const connected = [...phones.values()].filter(({ link }) => link?.isOpen);
+      const returns = connected.map(
+        (phone) =>
+          new Promise<void>((resolve) => {
+            phone.onConnected = resolve;
+            phone.link?.close();
+          }),
+      );
+      await Promise.all(returns);
+    },
+    tamper(changes = {}) {
+      tampering = changes;
+    },
+    close() {
+      signaling.close();
+      for (const { exchanges, link } of phones.values()) {
+        exchanges.close();
+        link?.close();
+      }
+    },
+  };
+}
+
+function signIdentity(machineId: string, signingKey: KeyObject, exchangePublicKey: string) {
+  const identity = {
+    peerKind: "machine",
+    machineId,
+    protocolVersion: 4,
+    capabilities: ["webrtc-data", "zoda-server-tunnel", "xchacha20-poly1305-hkdf-sha256-v1"],
+    keyExchangePublicKey: exchangePublicKey,
+    principalSigningPublicKey: signingKey.export({ format: "jwk" }).x,
+  } satisfies PeerIdentity;
+  const message = buildPrincipalIdentityMessage(machineId, identity);
+  const signature = sign(null, Buffer.from(message), signingKey);
+  return { ...identity, principalSignature: signature.toString("base64url") };
+}

@@ -1,0 +1,52 @@
+import { delay, raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
+
+export const HANDSHAKE_RETRY_DELAYS_MS: readonly number[] = [500, 1500];
+
+export const STARTUP_CANCELLED = "WebRTC startup was cancelled.";
+export const HANDSHAKE_TIMED_OUT = "Timed out waiting for the daemon protected-channel handshake.";
+export const MACHINE_OFFLINE =
+  "The paired machine is offline or could not complete WebRTC rendezvous.";
+
+export interface HandshakeRetryOptions {
+  readonly delaysMs?: readonly number[];
+  readonly sleep?: (milliseconds: number, signal?: AbortSignal) => Promise<void>;
+  readonly signal?: AbortSignal | undefined;
+  /** `retry` counts from 1. */
+  readonly onRetry?: (retry: number, error: unknown) => void;
+}
+
+/** Tries again after a time-out, which a machine that is just waking up causes. */
+export async function withHandshakeRetry<Result>(
+  attempt: (index: number) => Promise<Result>,
+  {
+    delaysMs = HANDSHAKE_RETRY_DELAYS_MS,
+    sleep = pause,
+    signal,
+    onRetry,
+  }: HandshakeRetryOptions = {},
+): Promise<Result> {
+  for (let index = 0; ; index += 1) {
+    throwIfAborted(signal, STARTUP_CANCELLED);
+    try {
+      return await attempt(index);
+    } catch (error) {
+      const delayMs = delaysMs[index];
+      if (signal?.aborted || delayMs === undefined || !isRetryableHandshakeError(error))
+        throw error;
+      onRetry?.(index + 1, error);
+      await sleep(delayMs, signal);
+    }
+  }
+}
+
+export function isRetryableHandshakeError(error: unknown): boolean {
+  const message = error instanceof Error ? error.message : String(error);
+  return [HANDSHAKE_TIMED_OUT, MACHINE_OFFLINE].some((timeout) =>
+    message.includes(timeout.slice(0, -1)),
+  );
+}
+
+/** An abort ends the pause with the signal's reason. */
+export function pause(milliseconds: number, signal?: AbortSignal): Promise<void> {
+  return raceWithSignal(delay(milliseconds), signal, STARTUP_CANCELLED);
+}

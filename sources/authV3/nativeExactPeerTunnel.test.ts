@@ -1,0 +1,218 @@
+import { encodeBase64Url } from "@zanvo/zoda/lib/bytes";
+import { cryptoReady, exchangeKeyPair, randomBytes } from "@zanvo/zoda/platform/crypto";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { RTCIceCandidate, RTCPeerConnection } from "werift";
+import { type PairedComputer, startPairedComputer } from "../../dev/platform/pairedComputer";
+import { LOOPBACK_CONNECTION } from "../../dev/platform/pairedComputerLink";
+import { type RunningServer, type Service, serve } from "../../dev/platform/serve";
+import { createSignalingService } from "../../dev/platform/signalingService";
+import { createNativeExactPeerTunnel, createNativePairedRawTunnel } from "./nativeExactPeerTunnel";
+import { decodeKey } from "./nativeExactPeerTunnelMachine";
+import { type AccountProfileHeader, UnlockedAccountProfile } from "./profileRecords";
+import type { NativeAccountSessionAgent } from "./sessionAgent";
+
+/** Answers with what it was asked, twice. */
+const echo: Service = {
+  async fetch(request) {
+    const { pathname, search } = new URL(request.url);
+    const body = new Uint8Array(await request.arrayBuffer());
+    return new Response(Buffer.concat([body, body]), {
+      headers: {
+        "x-path": pathname + search,
+        "x-token": request.headers.get("authorization") ?? "",
+      },
+    });
+  },
+};
+
+let server: RunningServer;
+let computer: PairedComputer;
+let accountContentKey: Uint8Array;
+let signalingEndpoint: string;
+
+beforeAll(async () => {
+  await cryptoReady();
+  vi.stubGlobal(
+    "RTCPeerConnection",
+    class extends RTCPeerConnection {
+      constructor() {
+        super(LOOPBACK_CONNECTION);
+      }
+    },
+  );
+  vi.stubGlobal("RTCIceCandidate", RTCIceCandidate);
+  vi.stubGlobal(
+    "RTCSessionDescription",
+    class {
+      constructor(description: object) {
+        Object.assign(this, description);
+      }
+    },
+  );
+  vi.spyOn(console, "log").mockReturnValue(undefined);
+  accountContentKey = randomBytes(32);
+  server = await serve([await createSignalingService()]);
+  signalingEndpoint = server.origin.replace("http", "ws");
+  computer = await startPairedComputer({
+    accountContentKey,
+    signalingEndpoint,
+    serverUrl: "http://computer",
+    services: [echo],
+  });
+});
+
+afterAll(async () => {
+  computer.close();
+  await server.close();
+  vi.unstubAllGlobals();
+});
+
+function rawTunnelOptions() {
+  const { id, metadata } = computer.machine;
+  return {
+    accountContentKey: accountContentKey.slice(),
+    clientExchangePrivateKey: exchangeKeyPair().privateKey,
+    machineSigningPublicKey: decodeKey(String(metadata?.signingPublicKey)),
+    machineExchangePublicKey: decodeKey(String(metadata?.keyExchangePublicKey)),
+    clientDeviceId: "phone",
+    machineId: id,
+    signalingEndpoint,
+  };
+}
+
+function openProfile(changes: { transportPreference?: "direct"; unpaired?: boolean } = {}) {
+  const { clientExchangePrivateKey } = rawTunnelOptions();
+  const { id, metadata } = computer.machine;
+  return new UnlockedAccountProfile(
+    { transportPreference: changes.transportPreference ?? "webrtc" } as AccountProfileHeader,
+    {
+      signingSeed: "",
+      dpopSigningSeed: "",
+      refreshToken: "",
+      cacheEncryptionKey: "",
+      transportTickets: {},
+      accountContentKey: encodeBase64Url(accountContentKey),
+      keyExchangePrivateKey: encodeBase64Url(clientExchangePrivateKey),
+      pairedWebRtc: changes.unpaired
+        ? undefined
+        : {
+            clientDeviceId: "profile",
+            machineId: id,
+            signalingEndpoint,
+            machineSigningPublicKey: String(metadata?.signingPublicKey),
+            machineExchangePublicKey: String(metadata?.keyExchangePublicKey),
+          },
+    },
+    new Uint8Array(32),
+  );
+}
+
+/** Authorizes as the account's agent does, over whatever transport it was given. */
+function createAgent() {
+  let send: typeof fetch = fetch;
+  return {
+    useTransport(transport: typeof fetch) {
+      send = transport;
+    },
+    authorizedFetch: (path: string) => send(path, { headers: { authorization: "DPoP token" } }),
+  } as unknown as NativeAccountSessionAgent;
+}
+
+test("a phone reaches its computer over WebRTC, and the keys are gone afterwards", async () => {
+  const options = rawTunnelOptions();
+  const tunnel = await createNativePairedRawTunnel(options);
+  const keys = [
+    options.accountContentKey,
+    options.clientExchangePrivateKey,
+    options.machineSigningPublicKey,
+    options.machineExchangePublicKey,
+  ];
+  expect(keys).toEqual(Array(4).fill(new Uint8Array(32)));
+
+  const body = new Uint8Array(1_000_000).map((_, index) => index * 31);
+  const answer = await tunnel.transport.fetch("http://127.0.0.1/a?b", { method: "POST", body });
+  expect(answer.headers.get("x-path")).toBe("/a?b");
+  const received = Buffer.from(await answer.arrayBuffer());
+  expect(received.compare(Buffer.concat([body, body]))).toBe(0);
+  tunnel.close();
+  await expect(tunnel.transport.fetch("/")).rejects.toThrow("Tunnel transport closed.");
+});
+
+test("a profile's requests go through the tunnel with its authorization", async () => {
+  const tunnel = await createNativeExactPeerTunnel({
+    profile: openProfile(),
+    agent: createAgent(),
+    machineId: computer.machine.id,
+  });
+  const answer = await tunnel.transport.fetch("/v3/capabilities");
+  expect(answer.headers.get("x-path")).toBe("/v3/capabilities");
+  expect(answer.headers.get("x-token")).toBe("DPoP token");
+  tunnel.close();
+});
+
+test("a tampered connection fails in the open", async () => {
+  const onError = vi.fn<(message: string, error?: unknown) => void>();
+  const { transport, close } = await createNativePairedRawTunnel({
+    ...rawTunnelOptions(),
+    onError,
+  });
+  computer.tamper({ messages: (message) => [message, message] });
+  expect((await transport.fetch("/a")).status).toBe(200);
+  await vi.waitFor(() =>
+    expect(onError).toHaveBeenCalledWith(
+      "Protected tunnel rejected a daemon frame.",
+      new Error("The daemon sent a replayed protected frame."),
+    ),
+  );
+
+  computer.tamper({ fragments: (fragment) => [fragment.subarray(0, -1)] });
+  void transport.fetch("/b").catch(() => undefined);
+  await vi.waitFor(() =>
+    expect(onError).toHaveBeenLastCalledWith(
+      `Peer ${computer.machine.id} sent an invalid data-channel fragment`,
+      new Error("Data-channel fragment payload length is invalid."),
+    ),
+  );
+  await expect(transport.fetch("/c")).rejects.toThrow("The machine is not connected.");
+  computer.tamper();
+  close();
+});
+
+test("another computer with the machine's id is refused at once", async () => {
+  const options = { ...rawTunnelOptions(), machineSigningPublicKey: randomBytes(32) };
+  await expect(createNativePairedRawTunnel(options)).rejects.toThrow(
+    "The selected signaling peer is not the paired Auth V3 machine.",
+  );
+  expect(options.accountContentKey).toEqual(new Uint8Array(32));
+});
+
+test("bad key material is refused", async () => {
+  const options = { ...rawTunnelOptions(), clientExchangePrivateKey: new Uint8Array(31) };
+  await expect(createNativePairedRawTunnel(options)).rejects.toThrow(
+    "The paired profile has invalid Auth V3 key material.",
+  );
+});
+
+test("only an open profile that is paired with the machine opens a tunnel", async () => {
+  const agent = createAgent();
+  const { id: machineId } = computer.machine;
+  const notPaired =
+    "This native profile is not paired for WebRTC. Pair it again from a desktop machine.";
+  for (const changes of [{ unpaired: true }, { transportPreference: "direct" as const }]) {
+    const profile = openProfile(changes);
+    await expect(createNativeExactPeerTunnel({ profile, agent, machineId })).rejects.toThrow(
+      notPaired,
+    );
+  }
+  const profile = openProfile();
+  await expect(
+    createNativeExactPeerTunnel({ profile, agent, machineId: "another" }),
+  ).rejects.toThrow("The paired WebRTC machine identity does not match the selected machine.");
+  await expect(
+    createNativeExactPeerTunnel({ profile, agent, machineId, signal: AbortSignal.abort("no") }),
+  ).rejects.toThrow("WebRTC startup was cancelled.");
+  profile.close();
+  await expect(createNativeExactPeerTunnel({ profile, agent, machineId })).rejects.toThrow(
+    "Account profile is locked.",
+  );
+});

@@ -1,0 +1,277 @@
+import {
+  fetchPairedIceServers,
+  type IceServer,
+  preparePairedSignalingAuth,
+  SIGNALING_PROTOCOL_VERSION,
+  type SignalingSigner,
+} from "@zanvo/signaling";
+import {
+  createPairedSignalingSigner,
+  derivePairedSignalingKeypair,
+} from "@zanvo/zoda/host/multiDevice/pairedSignalingKey";
+import {
+  createPeerMesh,
+  type PeerMesh,
+  type ReportError,
+} from "@zanvo/zoda/host/multiDevice/peerMesh";
+import {
+  createTunnelTransportForChannel,
+  type TunnelTransport,
+} from "@zanvo/zoda/host/multiDevice/tunnelTransport";
+import { raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { encodeBase64Url, wipe } from "@zanvo/zoda/lib/bytes";
+import { cryptoReady } from "@zanvo/zoda/platform/crypto";
+import { installWebrtcGlobals } from "@zanvo/zoda/platform/webrtc";
+import { STARTUP_CANCELLED, withHandshakeRetry } from "./handshakeRetry";
+import {
+  decodeKey,
+  TUNNEL_CAPABILITIES,
+  waitForMachineIdentity,
+} from "./nativeExactPeerTunnelMachine";
+import type { UnlockedAccountProfile } from "./profileRecords";
+import { createProtectedTunnelClient } from "./protectedTunnelChannel";
+import type { ProtectedTunnelBinding } from "./protectedTunnelChannelKeys";
+import type { NativeAccountSessionAgent } from "./sessionAgent";
+import { deriveX25519PublicKey } from "./x25519";
+
+const KEY_BYTES = 32;
+/** The first instant of the year 2100: a pairing lasts until one side ends it. */
+const PAIRED_BINDING_EXPIRY_MS = 4_102_444_800_000;
+
+/** Each of 32 bytes. */
+interface TunnelKeys {
+  readonly accountContentKey: Uint8Array;
+  readonly clientExchangePrivateKey: Uint8Array;
+  readonly machineSigningPublicKey: Uint8Array;
+  readonly machineExchangePublicKey: Uint8Array;
+}
+
+interface TunnelEnds {
+  readonly clientDeviceId: string;
+  readonly machineId: string;
+  readonly signalingEndpoint: string;
+}
+
+interface StartupOptions {
+  /** Ends the start-up. A tunnel that is open ends by its `close`. */
+  readonly signal?: AbortSignal | undefined;
+  readonly onError?: ReportError | undefined;
+}
+
+/** The keys are the tunnel's from here on, which wipes them: pass copies of those still needed. */
+export interface PairedRawTunnelOptions extends TunnelKeys, TunnelEnds, StartupOptions {}
+
+export interface PairedRawTunnel {
+  /** Sends exactly what it is given, without the account's authorization. */
+  readonly transport: TunnelTransport;
+  close(): void;
+}
+
+export interface ExactPeerTunnelOptions extends StartupOptions {
+  readonly profile: UnlockedAccountProfile;
+  /** Of the same profile. All its requests go through the tunnel afterwards. */
+  readonly agent: NativeAccountSessionAgent;
+  readonly machineId: string;
+}
+
+export interface ExactPeerTunnel {
+  /** `fetch` carries the account's authorization, the other operations do not. */
+  readonly transport: TunnelTransport;
+  close(): void;
+}
+
+/** The tunnel of an open phone profile to the computer it is paired with. */
+export async function createNativeExactPeerTunnel(
+  options: ExactPeerTunnelOptions,
+): Promise<ExactPeerTunnel> {
+  const { profile, agent, machineId, signal, onError } = options;
+  profile.assertOpen();
+  throwIfAborted(signal, STARTUP_CANCELLED);
+  const { accountContentKey, keyExchangePrivateKey, pairedWebRtc: paired } = profile.secrets;
+  if (!paired || profile.header.transportPreference !== "webrtc") {
+    throw new Error(
+      "This native profile is not paired for WebRTC. Pair it again from a desktop machine.",
+    );
+  }
+  if (paired.machineId !== machineId) {
+    throw new Error("The paired WebRTC machine identity does not match the selected machine.");
+  }
+  const { transport, close } = await createNativePairedRawTunnel({
+    accountContentKey: decodeKey(accountContentKey),
+    clientExchangePrivateKey: decodeKey(keyExchangePrivateKey),
+    machineSigningPublicKey: decodeKey(paired.machineSigningPublicKey),
+    machineExchangePublicKey: decodeKey(paired.machineExchangePublicKey),
+    clientDeviceId: paired.clientDeviceId,
+    machineId,
+    signalingEndpoint: paired.signalingEndpoint,
+    signal,
+    onError,
+  });
+  try {
+    // biome-ignore lint/correctness/useHookAtTopLevel: a method of the agent, not a hook.
+    agent.useTransport(transport.fetch);
+  } catch (error) {
+    close();
+    throw error;
+  }
+  const fetch: TunnelTransport["fetch"] = (input, init) => agent.authorizedFetch(input, init);
+  return { transport: { ...transport, fetch }, close };
+}
+
+/** The tunnel from bare keys, as a phone has them before it has a profile. */
+export async function createNativePairedRawTunnel(
+  options: PairedRawTunnelOptions,
+): Promise<PairedRawTunnel> {
+  const { signal, onError: report = () => undefined } = options;
+  try {
+    return await withHandshakeRetry(
+      () => attemptTunnel(copyKeys(options), options, report, signal),
+      {
+        signal,
+        onRetry: (retry, error) =>
+          report(`Retrying the machine tunnel handshake (attempt ${retry + 1}).`, error),
+      },
+    );
+  } finally {
+    wipeKeys(options);
+  }
+}
+
+export function pairedBinding(
+  clientDeviceId: string,
+  machineId: string,
+  roomId: string,
+): ProtectedTunnelBinding {
+  return {
+    serverIdentity: "zanvo-paired-webrtc-v1",
+    roomId,
+    clientDeviceId,
+    machineId,
+    clientTicketId: `paired-client:${clientDeviceId}`,
+    machineTicketId: `paired-machine:${machineId}`,
+    expiresAtMs: PAIRED_BINDING_EXPIRY_MS,
+    capabilities: TUNNEL_CAPABILITIES,
+  };
+}
+
+let hasWebrtcGlobals = false;
+
+export function ensureWebrtcGlobals(): void {
+  if (hasWebrtcGlobals) return;
+  installWebrtcGlobals();
+  hasWebrtcGlobals = true;
+}
+
+async function attemptTunnel(
+  keys: TunnelKeys,
+  ends: TunnelEnds,
+  report: ReportError,
+  signal: AbortSignal | undefined,
+): Promise<PairedRawTunnel> {
+  /** What the tunnel consists of so far, the latest part first. */
+  const parts: (() => void)[] = [];
+  const close = (): void => {
+    for (const closePart of parts.splice(0)) closePart();
+  };
+  try {
+    ensureWebrtcGlobals();
+    await cryptoReady();
+    if (Object.values(keys).some((key) => key.length !== KEY_BYTES)) {
+      throw new Error("The paired profile has invalid Auth V3 key material.");
+    }
+    const signalingKey = await derivePairedSignalingKeypair(keys.accountContentKey);
+    parts.unshift(() => wipe(signalingKey.privateKey));
+    wipe(keys.accountContentKey);
+
+    const signer = {
+      accountPublicKey: signalingKey.publicKey,
+      sign: createPairedSignalingSigner(signalingKey.privateKey),
+    };
+    const mesh = await joinMesh(ends, signer, keys.clientExchangePrivateKey, report);
+    parts.unshift(() => mesh.close());
+
+    await waitForMachineIdentity(
+      mesh,
+      {
+        machineId: ends.machineId,
+        signingPublicKey: keys.machineSigningPublicKey,
+        exchangePublicKey: keys.machineExchangePublicKey,
+      },
+      signal,
+    );
+    const channel = await createProtectedTunnelClient({
+      peerMesh: mesh,
+      machineDeviceId: ends.machineId,
+      binding: pairedBinding(
+        ends.clientDeviceId,
+        ends.machineId,
+        encodeBase64Url(signalingKey.publicKey),
+      ),
+      clientExchangePrivateKey: keys.clientExchangePrivateKey,
+      machineExchangePublicKey: keys.machineExchangePublicKey,
+      onError: report,
+    });
+    parts.unshift(() => channel.close());
+    await raceWithSignal(channel.authenticated, signal, STARTUP_CANCELLED);
+
+    const transport = createTunnelTransportForChannel(channel);
+    parts.unshift(() => transport.close());
+    return { transport, close };
+  } catch (error) {
+    close();
+    throw error;
+  } finally {
+    wipeKeys(keys);
+  }
+}
+
+async function joinMesh(
+  { clientDeviceId, signalingEndpoint }: TunnelEnds,
+  signer: SignalingSigner,
+  exchangePrivateKey: Uint8Array,
+  report: ReportError,
+): Promise<PeerMesh> {
+  const signalingAuth = await preparePairedSignalingAuth(signer);
+  let iceServers: readonly IceServer[] | undefined;
+  try {
+    iceServers = await fetchPairedIceServers(signalingEndpoint, signalingAuth.handshake);
+  } catch (error) {
+    report("TURN credentials unavailable; trying direct WebRTC", error);
+  }
+  return createPeerMesh({
+    deviceId: clientDeviceId,
+    baseUrl: signalingEndpoint,
+    signalingAuth,
+    iceServers,
+    async refreshIceServers() {
+      const { handshake } = await preparePairedSignalingAuth(signer);
+      return fetchPairedIceServers(signalingEndpoint, handshake);
+    },
+    peerIdentity: {
+      peerKind: "client",
+      clientDeviceId,
+      protocolVersion: SIGNALING_PROTOCOL_VERSION,
+      capabilities: TUNNEL_CAPABILITIES,
+      keyExchangePublicKey: encodeBase64Url(deriveX25519PublicKey(exchangePrivateKey)),
+    },
+    onError: report,
+  });
+}
+
+function copyKeys(keys: TunnelKeys): TunnelKeys {
+  return {
+    accountContentKey: keys.accountContentKey.slice(),
+    clientExchangePrivateKey: keys.clientExchangePrivateKey.slice(),
+    machineSigningPublicKey: keys.machineSigningPublicKey.slice(),
+    machineExchangePublicKey: keys.machineExchangePublicKey.slice(),
+  };
+}
+
+function wipeKeys(keys: TunnelKeys): void {
+  wipe(
+    keys.accountContentKey,
+    keys.clientExchangePrivateKey,
+    keys.machineSigningPublicKey,
+    keys.machineExchangePublicKey,
+  );
+}

@@ -1,0 +1,266 @@
+import type { IceServer, SignalingCandidate, SignalingProvider } from "@zanvo/signaling";
+import { delay } from "@zanvo/zoda/lib/abort";
+import {
+  DataChannelMessageReassembler,
+  fragmentDataChannelMessage,
+} from "./dataChannelMessageFraming";
+import { type ChannelMessage, messageBytes } from "./messageBytes";
+import { TUNNEL_CHANNEL_LABEL } from "./tunnelFrames";
+
+const MAX_MESSAGE_ID = 0xffffffff;
+
+/** A browser's data channel refuses everything once 16 MiB wait to be sent. */
+const MAX_UNSENT_BYTES = 1_048_576;
+const UNSENT_CHECK_MS = 10;
+
+export interface WebRtcClasses {
+  readonly RTCPeerConnection: typeof RTCPeerConnection;
+  readonly RTCSessionDescription: typeof RTCSessionDescription;
+  readonly RTCIceCandidate: typeof RTCIceCandidate;
+}
+
+export interface MeshPeerOptions {
+  readonly webrtc: WebRtcClasses;
+  readonly deviceId: string;
+  readonly iceServers: readonly IceServer[];
+  readonly signaling: Pick<SignalingProvider, "sendOffer" | "sendAnswer" | "sendCandidate">;
+  readonly report: (message: string, error?: unknown) => void;
+  /** The channel that this side sends on has opened. */
+  readonly onOpen: () => void;
+  readonly onClose: () => void;
+  readonly onMessage: (message: Uint8Array<ArrayBuffer>) => void;
+  readonly onInvalidFragment: (error: unknown) => void;
+  readonly onConnectionFailed: () => void;
+}
+
+export function peerConnectionConfig(iceServers: readonly IceServer[]) {
+  return {
+    // The phone's WebRTC library writes into the records it is given.
+    iceServers: iceServers.map((server) => ({ ...server })),
+    continualGatheringPolicy: "gather_continually",
+  };
+}
+
+/** One peer connection with its data channel. */
+export class MeshPeer {
+  private readonly connection: RTCPeerConnection;
+  private readonly ownChannel: RTCDataChannel;
+  /** The one to send on. */
+  private channel: RTCDataChannel | null;
+  private closed = false;
+
+  private makingOffer = false;
+  private ignoreOffer = false;
+  private answers = false;
+  private pendingCandidates: SignalingCandidate[] = [];
+
+  private lastMessageId = 0;
+  private readonly reassembler = new DataChannelMessageReassembler();
+
+  readonly deviceId: string;
+
+  constructor(private readonly options: MeshPeerOptions) {
+    this.deviceId = options.deviceId;
+    const { webrtc, deviceId, signaling, iceServers } = options;
+    const connection = new webrtc.RTCPeerConnection(peerConnectionConfig(iceServers));
+    this.connection = connection;
+    connection.onnegotiationneeded = () => {
+      // The answer settles the own channel too. On the phone this event may come late.
+      if (!this.answers) void this.makeOffer();
+    };
+    connection.onicecandidate = ({ candidate }) => {
+      if (!candidate) return;
+      const { sdpMid, sdpMLineIndex, usernameFragment } = candidate;
+      signaling.sendCandidate(deviceId, {
+        candidate: candidate.candidate,
+        sdpMid,
+        sdpMLineIndex,
+        usernameFragment,
+      });
+    };
+    connection.onconnectionstatechange = () => {
+      if (connection.connectionState === "failed") options.onConnectionFailed();
+    };
+    connection.ondatachannel = ({ channel }) => this.takeChannel(channel);
+    this.ownChannel = connection.createDataChannel(TUNNEL_CHANNEL_LABEL, { ordered: true });
+    this.channel = this.ownChannel;
+    this.listenTo(this.ownChannel);
+  }
+
+  get isOpen(): boolean {
+    return this.channel?.readyState === "open";
+  }
+
+  /** False when nothing went out: the channel is not open or refused the message. */
+  send(data: ChannelMessage): boolean {
+    const { channel } = this;
+    if (channel?.readyState !== "open") return false;
+    try {
+      const bytes = messageBytes(data);
+      this.lastMessageId = this.lastMessageId === MAX_MESSAGE_ID ? 1 : this.lastMessageId + 1;
+      for (const fragment of fragmentDataChannelMessage(this.lastMessageId, bytes)) {
+        channel.send(fragment);
+      }
+      return true;
+    } catch (error) {
+      this.options.report(`Failed to send to peer ${this.deviceId}`, error);
+      return false;
+    }
+  }
+
+  /** Null while the channel has room for more. */
+  drained(): Promise<void> | null {
+    return this.hasRoom() ? null : this.waitForRoom();
+  }
+
+  /** An own offer is on its way and not answered yet. */
+  get isOffering(): boolean {
+    return this.makingOffer || this.connection.signalingState !== "stable";
+  }
+
+  /** Goes on with the own offer. Candidates that belong to the other one may then fail. */
+  refuseOffer(): void {
+    this.ignoreOffer = true;
+  }
+
+  async takeOffer(sdp: string): Promise<void> {
+    this.ignoreOffer = false;
+    this.answers = true;
+    await this.attempt("Failed to handle offer from peer", async () => {
+      await this.setRemoteDescription("offer", sdp);
+      await this.connection.setLocalDescription();
+      const answer = this.connection.localDescription;
+      if (answer) {
+        this.options.signaling.sendAnswer(this.deviceId, { type: "answer", sdp: answer.sdp });
+      }
+    });
+  }
+
+  async takeAnswer(sdp: string): Promise<void> {
+    await this.attempt("Failed to handle answer from peer", () =>
+      this.setRemoteDescription("answer", sdp),
+    );
+  }
+
+  async takeCandidate(candidate: SignalingCandidate): Promise<void> {
+    if (!this.connection.remoteDescription) {
+      this.pendingCandidates.push(candidate);
+      return;
+    }
+    try {
+      await this.addCandidate(candidate);
+    } catch (error) {
+      if (this.ignoreOffer || this.closed) return;
+      const line = JSON.stringify(candidate.candidate);
+      this.options.report(
+        `Failed to add ICE candidate from peer ${this.deviceId} (candidate=${line})`,
+        error,
+      );
+    }
+  }
+
+  close(): void {
+    this.closed = true;
+    this.reassembler.clear();
+    for (const part of [this.channel, this.connection]) {
+      try {
+        part?.close();
+      } catch {
+        // It is gone already.
+      }
+    }
+    this.channel = null;
+  }
+
+  private async makeOffer(): Promise<void> {
+    this.makingOffer = true;
+    await this.attempt("Negotiation failed with peer", async () => {
+      await this.connection.setLocalDescription();
+      const offer = this.connection.localDescription;
+      if (offer) {
+        this.options.signaling.sendOffer(this.deviceId, { type: "offer", sdp: offer.sdp });
+      }
+    });
+    this.makingOffer = false;
+  }
+
+  private async setRemoteDescription(type: "offer" | "answer", sdp: string): Promise<void> {
+    const { RTCSessionDescription } = this.options.webrtc;
+    await this.connection.setRemoteDescription(new RTCSessionDescription({ type, sdp }));
+    const candidates = this.pendingCandidates;
+    this.pendingCandidates = [];
+    for (const candidate of candidates) {
+      await this.attempt("Failed to apply buffered ICE candidate from", () =>
+        this.addCandidate(candidate),
+      );
+    }
+  }
+
+  private async addCandidate({ candidate, sdpMid, sdpMLineIndex }: SignalingCandidate) {
+    const { RTCIceCandidate } = this.options.webrtc;
+    await this.connection.addIceCandidate(
+      new RTCIceCandidate({
+        candidate,
+        ...(sdpMid != null && { sdpMid }),
+        ...(sdpMLineIndex != null && { sdpMLineIndex }),
+      }),
+    );
+  }
+
+  /**
+   * When both sides created a channel, each goes on with the one of the other, but not before it can
+   * send there.
+   */
+  private takeChannel(channel: RTCDataChannel): void {
+    if (!this.isOpen) this.channel = channel;
+    this.listenTo(channel);
+    // Some platforms hand the channel over open and then say no more about it.
+    if (channel.readyState === "open") this.channelOpened(channel);
+  }
+
+  private listenTo(channel: RTCDataChannel): void {
+    channel.binaryType = "arraybuffer";
+    channel.onopen = () => this.channelOpened(channel);
+    channel.onclose = () => {
+      if (this.closed || this.channel !== channel) return;
+      this.channel = null;
+      this.options.onClose();
+    };
+    channel.onmessage = ({ data }) => this.receive(data);
+  }
+
+  private channelOpened(channel: RTCDataChannel): void {
+    if (this.closed) return;
+    if (channel !== this.ownChannel) this.channel = channel;
+    if (this.isOpen) this.options.onOpen();
+  }
+
+  private receive(data: unknown): void {
+    if (this.closed) return;
+    let message: Uint8Array<ArrayBuffer> | undefined;
+    try {
+      message = this.reassembler.accept(messageBytes(data));
+    } catch (error) {
+      this.options.onInvalidFragment(error);
+      return;
+    }
+    if (message) this.options.onMessage(message);
+  }
+
+  private hasRoom(): boolean {
+    return !this.isOpen || (this.channel?.bufferedAmount ?? 0) < MAX_UNSENT_BYTES;
+  }
+
+  private async waitForRoom(): Promise<void> {
+    while (!this.hasRoom()) await delay(UNSENT_CHECK_MS);
+  }
+
+  /** A step that fails because the peer was closed meanwhile is no failure. */
+  private async attempt(failure: string, step: () => Promise<void>): Promise<void> {
+    try {
+      await step();
+    } catch (error) {
+      if (!this.closed) this.options.report(`${failure} ${this.deviceId}`, error);
+    }
+  }
+}

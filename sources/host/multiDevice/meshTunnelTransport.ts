@@ -1,0 +1,111 @@
+import { withTimeLimit } from "@zanvo/zoda/lib/abort";
+import { createListeners } from "@zanvo/zoda/lib/store";
+import type { PeerMesh } from "./peerMesh";
+import { createTunnelClient, type TunnelClient } from "./tunnelClient";
+import {
+  createClientTransport,
+  TUNNEL_CLOSED,
+  type TunnelTransport,
+  type TunnelTransportOptions,
+} from "./tunnelTransport";
+
+const PEER_LIMIT_MS = 20_000;
+
+/** The one machine among the peers that serves tunnels; null when there are none or several. */
+export function resolveDaemonPeer(
+  mesh: Pick<PeerMesh, "getPeerInfo">,
+  machineId?: string,
+): string | null {
+  const machines = mesh
+    .getPeerInfo()
+    .filter(
+      (peer) =>
+        peer.peerKind === "machine" &&
+        peer.protocolVersion === 3 &&
+        peer.capabilities?.includes("zoda-server-tunnel") &&
+        (!machineId || peer.machineId === machineId || peer.deviceId === machineId),
+    );
+  return machines.length === 1 ? (machines[0]?.deviceId ?? null) : null;
+}
+
+/** Over whichever peer is the machine at the moment. */
+export function createTunnelTransport(
+  mesh: PeerMesh,
+  options: TunnelTransportOptions & { readonly machineId?: string } = {},
+): TunnelTransport {
+  const { machineId } = options;
+  const readyPeers = new Set(mesh.getConnectedPeers());
+  const changes = createListeners<[]>();
+  let bound: { readonly peerId: string; readonly client: TunnelClient } | null = null;
+  let closed = false;
+
+  const stopListening = mesh.onPeer((peerId) => {
+    readyPeers.add(peerId);
+    changes.emit();
+  });
+
+  function findReadyMachine(): string | null {
+    const present = mesh.getPeers();
+    for (const peerId of readyPeers) if (!present.includes(peerId)) readyPeers.delete(peerId);
+    const peerId = resolveDaemonPeer(mesh, machineId);
+    return peerId && readyPeers.has(peerId) ? peerId : null;
+  }
+
+  async function waitForMachine(): Promise<string> {
+    let stopWaiting = (): void => undefined;
+    const ready = new Promise<string>((resolve, reject) => {
+      stopWaiting = changes.subscribe(() => {
+        const peerId = findReadyMachine();
+        if (closed) reject(new Error(TUNNEL_CLOSED));
+        else if (peerId) resolve(peerId);
+      });
+    });
+    const awaited = machineId
+      ? `Machine peer ${machineId} did not connect`
+      : "No daemon peer connected";
+    try {
+      return await withTimeLimit(
+        ready,
+        PEER_LIMIT_MS,
+        () => new Error(`${awaited} within ${PEER_LIMIT_MS}ms.`),
+      );
+    } finally {
+      stopWaiting();
+    }
+  }
+
+  async function getClient(): Promise<TunnelClient> {
+    if (closed) throw new Error(TUNNEL_CLOSED);
+    const peerId = findReadyMachine() ?? (await waitForMachine());
+    if (closed) throw new Error(TUNNEL_CLOSED);
+    if (bound?.peerId !== peerId) {
+      bound?.client.dispose(new Error("Tunnel peer changed."));
+      bound = { peerId, client: createTunnelClient(channelTo(mesh, peerId)) };
+    }
+    return bound.client;
+  }
+
+  function close(): void {
+    if (closed) return;
+    closed = true;
+    stopListening();
+    changes.emit();
+    bound?.client.dispose(new Error(TUNNEL_CLOSED));
+    bound = null;
+  }
+
+  return createClientTransport(getClient, close, options);
+}
+
+function channelTo(mesh: PeerMesh, peerId: string) {
+  return {
+    send(message: Uint8Array): void {
+      if (!mesh.send(peerId, message)) throw new Error("The machine is not connected.");
+    },
+    onData: (listener: (message: Uint8Array<ArrayBuffer>) => void) =>
+      mesh.onMessage((senderId, message) => {
+        if (senderId === peerId) listener(message);
+      }),
+    drained: () => mesh.drained(peerId),
+  };
+}

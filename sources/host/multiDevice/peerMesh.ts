@@ -1,0 +1,264 @@
+import {
+  createSignalingProvider,
+  DEFAULT_ICE_SERVERS,
+  type IceServer,
+  type PeerIdentity,
+  type SignalingAuth,
+  type SignalingError,
+  type SignalingPeer,
+} from "@zanvo/signaling";
+import { createListeners } from "@zanvo/zoda/lib/store";
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import { MeshPeer, type WebRtcClasses } from "./meshPeer";
+import type { ChannelMessage } from "./messageBytes";
+import { createRedialSchedule } from "./redialSchedule";
+
+/** Hears what goes wrong in the background, where no caller waits for it. */
+export type ReportError = (message: string, error?: unknown) => void;
+
+export interface PeerMeshOptions {
+  /** This device's id in the signaling room. */
+  readonly deviceId: string;
+  readonly baseUrl?: string;
+  readonly signalingAuth: SignalingAuth;
+  readonly iceServers?: readonly IceServer[] | undefined;
+  /** Relay credentials run out, so each new dial asks for fresh ones. */
+  readonly refreshIceServers?: () => Promise<readonly IceServer[]>;
+  readonly peerIdentity?: PeerIdentity;
+  readonly onError?: ReportError | undefined;
+}
+
+export interface PeerChannelHandle {
+  send(data: ChannelMessage): boolean;
+  close(): void;
+}
+
+/** Connects this device with every other one of its signaling room. */
+export interface PeerMesh {
+  /** Tells each device once it can be sent to, and again after a new dial. */
+  onPeer(listener: (deviceId: string, channel: PeerChannelHandle) => void): () => void;
+  /** All listeners get the same bytes. */
+  onMessage(listener: (deviceId: string, message: Uint8Array<ArrayBuffer>) => void): () => void;
+  /** False when the device cannot be reached at the moment; then nothing went out. */
+  send(deviceId: string, data: ChannelMessage): boolean;
+  /** Settles once little enough waits to be sent to the device; null when that is so already. */
+  drained(deviceId: string): Promise<void> | null;
+  broadcast(data: ChannelMessage): void;
+  getPeers(): string[];
+  getConnectedPeers(): string[];
+  /** What the other devices in the room say of themselves. */
+  getPeerInfo(): SignalingPeer[];
+  close(): void;
+}
+
+export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh> {
+  const webrtc = requireWebRtc();
+  const { deviceId: ownId, onError: report = () => undefined } = options;
+  const signaling = createSignalingProvider({
+    kind: "cloudflare",
+    baseUrl: options.baseUrl ?? buildSettings.signalingEndpoint,
+  });
+  const peerListeners = createListeners<[string, PeerChannelHandle]>();
+  const messageListeners = createListeners<[string, Uint8Array<ArrayBuffer>]>();
+  const redials = createRedialSchedule((deviceId) => void redial(deviceId), report);
+
+  const peers = new Map<string, MeshPeer>();
+  /** Peers that were told to the listeners. */
+  const announced = new Set<MeshPeer>();
+  let peerInfo: SignalingPeer[] = [];
+  let listed = new Set<string>();
+  let iceServers = options.iceServers ?? DEFAULT_ICE_SERVERS;
+  let closed = false;
+
+  function dial(deviceId: string): MeshPeer | undefined {
+    try {
+      const peer = createPeer(deviceId);
+      peers.set(deviceId, peer);
+      return peer;
+    } catch (error) {
+      report(`Negotiation failed with peer ${deviceId}`, error);
+      return undefined;
+    }
+  }
+
+  function createPeer(deviceId: string): MeshPeer {
+    const peer = new MeshPeer({
+      webrtc,
+      deviceId,
+      iceServers,
+      signaling,
+      report,
+      onOpen() {
+        redials.connected(deviceId);
+        if (announced.has(peer)) return;
+        announced.add(peer);
+        peerListeners.emit(deviceId, {
+          send: (data) => peer.send(data),
+          close: () => tearDown(peer),
+        });
+      },
+      onClose() {
+        redials.disconnected(deviceId);
+        if (!listed.has(deviceId)) tearDown(peer);
+      },
+      onMessage: (message) => messageListeners.emit(deviceId, message),
+      onInvalidFragment(error) {
+        report(`Peer ${deviceId} sent an invalid data-channel fragment`, error);
+        tearDown(peer);
+      },
+      onConnectionFailed: () => dialAgain(peer),
+    });
+    return peer;
+  }
+
+  function tearDown(peer: MeshPeer): void {
+    const { deviceId } = peer;
+    if (peers.get(deviceId) !== peer) return;
+    peers.delete(deviceId);
+    announced.delete(peer);
+    redials.disconnected(deviceId);
+    peer.close();
+  }
+
+  function dialAgain(peer: MeshPeer): void {
+    if (peers.get(peer.deviceId) !== peer) return;
+    tearDown(peer);
+    if (listed.has(peer.deviceId)) redials.schedule(peer.deviceId);
+  }
+
+  async function redial(deviceId: string): Promise<void> {
+    const isNeeded = () => !closed && !peers.has(deviceId) && listed.has(deviceId);
+    if (!isNeeded()) return;
+    if (options.refreshIceServers) {
+      try {
+        iceServers = await options.refreshIceServers();
+      } catch (error) {
+        iceServers = DEFAULT_ICE_SERVERS;
+        report("TURN credentials unavailable; retrying direct WebRTC", error);
+      }
+    }
+    if (isNeeded()) dial(deviceId);
+  }
+
+  function takePeerList(list: readonly SignalingPeer[]): void {
+    peerInfo = list.filter(({ deviceId }) => deviceId !== ownId);
+    listed = new Set(peerInfo.map(({ deviceId }) => deviceId));
+    for (const deviceId of redials.scheduled()) {
+      if (!listed.has(deviceId)) redials.forget(deviceId);
+    }
+    for (const peer of [...peers.values()]) {
+      const isInUse = announced.has(peer) && peer.isOpen;
+      if (!listed.has(peer.deviceId) && !isInUse) tearDown(peer);
+    }
+    for (const deviceId of listed) {
+      if (!peers.has(deviceId)) dial(deviceId);
+    }
+  }
+
+  /**
+   * Two devices that see each other at the same moment both offer. The one whose id sorts first gives
+   * way. It starts over with a new connection: one whose offer was taken back may never look for a way.
+   */
+  function takeOffer(deviceId: string, sdp: string): void {
+    const peer = peers.get(deviceId);
+    if (peer?.isOffering) {
+      if (ownId > deviceId) {
+        peer.refuseOffer();
+        return;
+      }
+      tearDown(peer);
+    }
+    void (peers.get(deviceId) ?? dial(deviceId))?.takeOffer(sdp);
+  }
+
+  function takeError(error: SignalingError): void {
+    report(`Signaling error: ${error.zoda} ${error.message}`, error);
+    if (error.zoda === "peer_not_found") {
+      const missing = peers.get(findMissingDevice(error.message, peers.keys()) ?? "");
+      if (missing) dialAgain(missing);
+    } else if (error.fatal) {
+      // Without the service a negotiation cannot end, but a finished one needs it no more.
+      for (const peer of [...peers.values()]) if (!announced.has(peer)) tearDown(peer);
+    }
+  }
+
+  const whileOpen =
+    <Event>(handle: (event: Event) => unknown) =>
+    (event: Event): void => {
+      if (!closed) handle(event);
+    };
+  signaling.onPeers(whileOpen(takePeerList));
+  signaling.onOffer(whileOpen(({ from, sdp }) => takeOffer(from, sdp.sdp)));
+  signaling.onAnswer(whileOpen(({ from, sdp }) => peers.get(from)?.takeAnswer(sdp.sdp)));
+  signaling.onCandidate(
+    whileOpen(({ from, candidate }) => peers.get(from)?.takeCandidate(candidate)),
+  );
+  signaling.onError(whileOpen(takeError));
+
+  function close(): void {
+    if (closed) return;
+    closed = true;
+    redials.close();
+    listed.clear();
+    for (const peer of [...peers.values()]) tearDown(peer);
+    signaling.close();
+  }
+
+  try {
+    await signaling.connect(
+      options.signalingAuth,
+      ownId,
+      options.peerIdentity ?? identityOf(ownId),
+    );
+  } catch (error) {
+    // The service may already have listed devices that were dialled at once.
+    close();
+    throw error;
+  }
+
+  return {
+    onPeer: peerListeners.subscribe,
+    onMessage: messageListeners.subscribe,
+    send: (deviceId, data) => peers.get(deviceId)?.send(data) ?? false,
+    drained: (deviceId) => peers.get(deviceId)?.drained() ?? null,
+    broadcast(data) {
+      for (const peer of peers.values()) peer.send(data);
+    },
+    getPeers: () => [...peers.keys()],
+    getConnectedPeers: () =>
+      [...announced].filter((peer) => peer.isOpen).map(({ deviceId }) => deviceId),
+    getPeerInfo: () => [...peerInfo],
+    close,
+  };
+}
+
+function requireWebRtc(): WebRtcClasses {
+  const { RTCPeerConnection, RTCSessionDescription, RTCIceCandidate } =
+    globalThis as Partial<WebRtcClasses>;
+  if (!RTCPeerConnection || !RTCSessionDescription || !RTCIceCandidate) {
+    throw new Error(
+      "WebRTC is not available in this runtime. Install the platform's WebRTC module and register it, so that RTCPeerConnection is global.",
+    );
+  }
+  return { RTCPeerConnection, RTCSessionDescription, RTCIceCandidate };
+}
+
+function identityOf(deviceId: string): PeerIdentity {
+  return {
+    peerKind: "client",
+    clientDeviceId: deviceId,
+    protocolVersion: 3,
+    capabilities: ["webrtc-data", "zoda-client"],
+  };
+}
+
+/**
+ * The service names the device as "device <id>" amid other text. Ids may hold any character, so the
+ * known ones are looked for, the longest first, in case one begins with another.
+ */
+function findMissingDevice(message: string, knownIds: Iterable<string>): string | undefined {
+  const [, named] = message.split(/\bdevice (.*)/s);
+  return [...knownIds]
+    .sort((first, second) => second.length - first.length)
+    .find((id) => named?.startsWith(id) && !/^[\w-]/.test(named.slice(id.length)));
+}

@@ -1,0 +1,36 @@
+/** Any origin will do: it only lets a bare path be parsed. */
+const PLACEHOLDER_ORIGIN = "http://machine.invalid";
+
+/** What travels of an address: neither scheme nor host, since the tunnel has one machine at its end. */
+export function toTunnelPath(input: RequestInfo | URL): string {
+  const address = typeof input === "object" && "url" in input ? input.url : String(input);
+  if (!/^[a-z][a-z\d+.-]*:\/\//i.test(address)) {
+    return address.startsWith("/") ? address : `/${address}`;
+  }
+  const url = parseUrl(address);
+  return url ? `${url.pathname || "/"}${url.search}${url.hash}` : address;
+}
+
+/**
+ * The path of a control-hub request. It travels in its parsed form, so that the machine cannot read
+ * another endpoint out of it than the one that was checked.
+ */
+export function toControlHubPath(
+  input: RequestInfo | URL,
+  allowedPaths: readonly string[],
+): string {
+  const url = parseUrl(toTunnelPath(input), PLACEHOLDER_ORIGIN);
+  if (!url) throw new Error("Invalid control-hub tunnel path.");
+  if (url.origin !== PLACEHOLDER_ORIGIN || !allowedPaths.includes(url.pathname)) {
+    throw new Error("The control-hub tunnel only accepts its configured hub endpoint.");
+  }
+  return `${url.pathname}${url.search}${url.hash}`;
+}
+
+function parseUrl(address: string, base?: string): URL | null {
+  try {
+    return new URL(address, base);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,100 @@
+import type { SyncUpdateTransportFactory } from "@zanvo/zoda/realtime/syncUpdateTransport";
+import { createStandalonePollingSyncUpdates } from "./pollingSyncUpdates";
+import { createTunnelClient, type TunnelClient, type TunnelMessageChannel } from "./tunnelClient";
+import { toControlHubPath, toTunnelPath } from "./tunnelPath";
+
+export { createStandalonePollingSyncUpdates } from "./pollingSyncUpdates";
+export { toTunnelPath } from "./tunnelPath";
+
+export type TunnelFetch = (input: RequestInfo | URL, init?: RequestInit) => Promise<Response>;
+
+/** HTTP to the one machine at the other end of a tunnel. */
+export interface TunnelTransport {
+  readonly fetch: TunnelFetch;
+  /** Reaches the control hub and its negotiation, nothing else. */
+  readonly controlHubFetch: TunnelFetch;
+  /** Reaches the control hub alone. */
+  readonly openEventStream: TunnelFetch;
+  readonly syncUpdates: SyncUpdateTransportFactory;
+  close(): void;
+}
+
+export interface TunnelTransportOptions {
+  /** Gives the headers to send in place of the caller's. */
+  readonly authorize?: (
+    input: RequestInfo | URL,
+    init?: RequestInit,
+  ) => Promise<NonNullable<RequestInit["headers"]>>;
+  readonly controlHubPath?: string;
+  /** How often updates are polled for while background tasks run. */
+  readonly pollingMs?: number;
+}
+
+export const TUNNEL_CLOSED = "Tunnel transport closed.";
+
+export function createTunnelTransportForChannel(
+  channel: TunnelMessageChannel,
+  options: TunnelTransportOptions = {},
+): TunnelTransport {
+  const client = createTunnelClient(channel);
+  return createClientTransport(
+    async () => client,
+    () => client.dispose(new Error(TUNNEL_CLOSED)),
+    options,
+  );
+}
+
+/** `getClient` may wait for a machine, or fail when there is none. */
+export function createClientTransport(
+  getClient: () => Promise<TunnelClient>,
+  close: () => void,
+  { authorize, controlHubPath = "/hubs/control", pollingMs }: TunnelTransportOptions,
+): TunnelTransport {
+  const hubPath = controlHubPath.replace(/\/+$/, "");
+  return {
+    async fetch(input, init) {
+      const client = await getClient();
+      const headers = authorize
+        ? await authorize(input, init)
+        : (init?.headers ?? asRequest(input)?.headers);
+      return client.fetch(toTunnelPath(input), await readRequest(input, init, headers));
+    },
+    async controlHubFetch(input, init) {
+      const path = toControlHubPath(input, [hubPath, `${hubPath}/negotiate`]);
+      const client = await getClient();
+      return client.fetch(path, await readRequest(input, init, init?.headers));
+    },
+    async openEventStream(input, init) {
+      const path = toControlHubPath(input, [hubPath]);
+      return (await getClient()).openEventStream(path, init);
+    },
+    syncUpdates: createStandalonePollingSyncUpdates({ intervalMs: pollingMs }),
+    close,
+  };
+}
+
+/** What the caller's options leave open comes from the request object. */
+async function readRequest(
+  input: RequestInfo | URL,
+  init: RequestInit | undefined,
+  headers: RequestInit["headers"],
+): Promise<RequestInit> {
+  const request = asRequest(input);
+  return {
+    ...init,
+    method: init?.method ?? request?.method,
+    headers,
+    body: init?.body ?? (request && (await readRequestBody(request))),
+    signal: init?.signal ?? request?.signal,
+  };
+}
+
+async function readRequestBody(request: Request): Promise<ArrayBuffer | null> {
+  if (request.method === "GET" || request.method === "HEAD") return null;
+  const body = await request.arrayBuffer();
+  return body.byteLength > 0 ? body : null;
+}
+
+function asRequest(input: RequestInfo | URL): Request | undefined {
+  return typeof input === "object" && "url" in input ? input : undefined;
+}

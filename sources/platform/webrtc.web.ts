@@ -1,0 +1,2 @@
+/** A browser brings its peer-connection classes along. */
+export function installWebrtcGlobals(): void {}
