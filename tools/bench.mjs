@@ -4,22 +4,17 @@
  */
 import { readdirSync } from "node:fs";
 import { fileURLToPath } from "node:url";
-import { openTypeScriptModules } from "./typeScriptModules.mjs";
+import { loadTypeScript } from "./typeScriptModules.mjs";
 
 const words = process.argv.slice(2);
 const files = readdirSync(fileURLToPath(new URL("./bench", import.meta.url)))
   .filter((file) => file.endsWith(".ts") && !file.endsWith(".test.ts"))
   .filter((file) => words.length === 0 || words.some((word) => file.includes(word)));
 
-const modules = await openTypeScriptModules();
-try {
-  for (const file of files) {
-    const { run } = await modules.load(`/tools/bench/${file}`);
-    for (const { name, ratio, detail } of await run()) {
-      console.log(`${ratio.toFixed(2).padStart(8)}  ${name} (${detail})`);
-    }
+for (const file of files) {
+  const { run } = await loadTypeScript(`tools/bench/${file}`);
+  for (const { name, ratio, detail } of await run()) {
+    console.log(`${ratio.toFixed(2).padStart(8)}  ${name} (${detail})`);
   }
-} finally {
-  await modules.close();
 }
 process.exit();

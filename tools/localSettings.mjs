@@ -1,5 +1,5 @@
 /** The build settings under which a client talks to the local platform, and runs as the phone in a browser. */
-export const LOCAL_PLATFORM_PORT = 13040;
+export const LOCAL_PLATFORM_PORT = 13042;
 
 export function localSettings() {
   const platform = `127.0.0.1:${LOCAL_PLATFORM_PORT}`;

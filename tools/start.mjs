@@ -2,15 +2,16 @@
 import { spawn } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import { LOCAL_PLATFORM_PORT, localSettings } from "./localSettings.mjs";
-import { openTypeScriptModules } from "./typeScriptModules.mjs";
+import { loadTypeScript } from "./typeScriptModules.mjs";
 
-const CLIENT_PORT = 13050;
+const CLIENT_PORT = 13_050;
+const CONTROLS_PORT = 13_051;
 
-const modules = await openTypeScriptModules();
-const { startLocalPlatform } = await modules.load("/dev/platform/main.ts");
-const platform = await startLocalPlatform({
-  port: LOCAL_PLATFORM_PORT,
+Object.assign(process.env, localSettings());
+const { startPlatformWithPage } = await loadTypeScript("dev/platform/startPage.ts");
+const platform = await startPlatformWithPage(LOCAL_PLATFORM_PORT, {
   clientAddress: `http://127.0.0.1:${CLIENT_PORT}`,
+  controlsAddress: `http://127.0.0.1:${CONTROLS_PORT}`,
 });
 
 const client = spawn(
@@ -19,10 +20,10 @@ const client = spawn(
   {
     cwd: fileURLToPath(new URL("..", import.meta.url)),
     stdio: ["ignore", "inherit", "inherit"],
-    env: { ...process.env, ...localSettings(), BROWSER: "none", CI: "1", EXPO_OFFLINE: "1" },
+    env: { ...process.env, BROWSER: "none", EXPO_OFFLINE: "1", EXPO_NO_TELEMETRY: "1" },
   },
 );
-console.log(`\nOpen ${platform.server.origin}\n`);
+console.log(`\nOpen ${platform.origin}\n`);
 
 client.on("exit", (exit) => process.exit(exit ?? 1));
 for (const signal of ["SIGINT", "SIGTERM"]) {

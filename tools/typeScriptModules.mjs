@@ -1,20 +1,31 @@
-import { createServer } from "vite";
-import { bundlerDefines, inlinedPackages, viteResolve } from "./viteResolve.mjs";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { build } from "vite";
+import { bundlerDefines, viteResolve } from "./viteResolve.mjs";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
 
 /**
- * Loads the tree's TypeScript modules into Node. Call `close` when the work is over.
- * @returns {Promise<{ load(path: string): Promise<Record<string, any>>, close(): Promise<void> }>}
+ * Loads one of the tree's TypeScript modules into Node, with everything it imports in one bundle: many
+ * packages of the client cannot be loaded by Node itself.
+ * @param {string} path from the tree's root
+ * @returns {Promise<Record<string, any>>}
  */
-export async function openTypeScriptModules() {
-  const server = await createServer({
+export async function loadTypeScript(path) {
+  const name = path.replace(/\.ts$/, "").replaceAll("/", "-");
+  await build({
+    root,
     configFile: false,
-    appType: "custom",
+    publicDir: false,
     logLevel: "error",
-    server: { middlewareMode: true, hmr: false, ws: false, watch: null },
-    optimizeDeps: { noDiscovery: true },
     resolve: viteResolve(false),
     define: bundlerDefines,
-    ssr: { noExternal: inlinedPackages, resolve: { conditions: ["browser", "module"] } },
+    ssr: { noExternal: true, external: ["ws", "werift", "libsodium-wrappers-sumo"] },
+    build: {
+      ssr: `${root}${path}`,
+      outDir: "build/node",
+      emptyOutDir: false,
+      rolldownOptions: { output: { entryFileNames: `${name}.mjs` } },
+    },
   });
-  return { load: (path) => server.ssrLoadModule(path), close: () => server.close() };
+  return import(pathToFileURL(`${root}build/node/${name}.mjs`).href);
 }

@@ -1,38 +1,153 @@
-import { type RunningServer, serve } from "./serve";
+import packageJson from "../../package.json";
+import { type AccountServer, createAccountServer } from "./accountServer";
+import { createCodeServer } from "./codeServer";
+import { createControlHub } from "./controlHub";
+import {
+  type ComputerAccount,
+  createComputerAccount,
+  createDevicePairings,
+  offerDevicePairing,
+  type PairingOffer,
+} from "./devicePairings";
+import { createMobileUiRelease, createPublisher } from "./mobileUiRelease";
+import { type PairedComputer, startPairedComputer } from "./pairedComputer";
+import { createPairedMobileUpdates, type PairedMobileUpdates } from "./pairedMobileUpdates";
+import { createPairingRelay } from "./pairingRelay";
+import { createPublishedFeed, type PublishedFeed } from "./publishedFeed";
+import { type RunningServer, type Service, serve } from "./serve";
+import { createSignalingService } from "./signalingService";
 
-export interface LocalPlatform {
-  readonly server: RunningServer;
-}
+/** Where the phone's own code server answers, and under which address a paired computer knows itself. */
+const CODE_SERVER_PORT = 13_040;
+const CODE_SERVER_ORIGIN = `http://127.0.0.1:${CODE_SERVER_PORT}`;
 
 export interface LocalPlatformOptions {
+  /** Of the services that every phone and computer reaches; the client's build names it. */
   readonly port: number;
-  /** Where the client itself is served. */
-  readonly clientAddress: string;
+  /** Answer beside the platform's own, at the same address. */
+  readonly pages?: (platform: LocalPlatform) => readonly Service[];
 }
 
 /** Everything outside the client that it needs to be tried: in memory, on the loopback address. */
-export async function startLocalPlatform(options: LocalPlatformOptions): Promise<LocalPlatform> {
-  const server = await serve(
-    [
-      {
-        fetch: (request) =>
-          new URL(request.url).pathname === "/"
-            ? new Response(startPage(options.clientAddress), {
-                headers: { "content-type": "text/html; charset=utf-8" },
-              })
-            : null,
-      },
-    ],
-    options.port,
-  );
-  return { server };
+export interface LocalPlatform {
+  readonly origin: string;
+  /** A page takes mobile UIs signed with this key. */
+  readonly publisherKey: string;
+  readonly feed: PublishedFeed;
+  readonly computer: PairedComputer;
+  /** The mobile UI that the computer itself serves. */
+  readonly computerMobileUi: PairedMobileUpdates;
+  /** Without one, phones of the computer's account get theirs from the published feed. */
+  setComputerServesMobileUi(serves: boolean): void;
+  offerPairing(): Promise<PairingOffer>;
+  /** The code server on the phone itself, which its companion app starts. */
+  setPhoneServerRuns(runs: boolean): Promise<void>;
+  close(): Promise<void>;
 }
 
-function startPage(clientAddress: string): string {
-  return `<!doctype html>
-<title>Zanvo, local platform</title>
-<style>body { margin: 24px; background: #17181c; color: #eee; font: 15px/1.5 sans-serif }
-iframe { width: 390px; height: 844px; border: 1px solid #444; border-radius: 12px }</style>
-<h1>The phone</h1>
-<iframe src="${clientAddress}" allow="camera; clipboard-write"></iframe>`;
+export async function startLocalPlatform(options: LocalPlatformOptions): Promise<LocalPlatform> {
+  const origin = `http://127.0.0.1:${options.port}`;
+  const signalingEndpoint = `${origin.replace("http", "ws")}/connect`;
+
+  const release = { publisher: createPublisher(), runtimeVersion: packageJson.version };
+  const feed = createPublishedFeed({
+    packagesOrigin: origin,
+    release: createMobileUiRelease({ ...release, title: "Mobile UI from the published feed" }),
+  });
+
+  let servesMobileUi = true;
+  const computerAccounts = createAccountServer({
+    serverIdentity: "local-computer",
+    capabilities: () => ({
+      pairedTransports: ["webrtc"],
+      pairedSignalingEndpoint: signalingEndpoint,
+      mobileUiApiVersion: 1,
+      canServeMobileUi: servesMobileUi,
+      productVersion: "1.0.0",
+    }),
+  });
+  const computerMobileUi = createPairedMobileUpdates({
+    accounts: computerAccounts,
+    release: createMobileUiRelease({ ...release, title: "Mobile UI from the paired computer" }),
+  });
+  const computerServices = [
+    computerAccounts,
+    createDevicePairings(computerAccounts),
+    computerMobileUi,
+    ...codeServices(computerAccounts),
+  ];
+  const computerServer = await serve(computerServices);
+
+  const phoneServices = phoneServerServices();
+  let phoneServer: RunningServer | null = null;
+
+  const pages: Service[] = [];
+  const server = await serve(
+    [feed, createPairingRelay(), await createSignalingService(), { fetch: answerPage }],
+    options.port,
+  );
+  async function answerPage(request: Request): Promise<Response | null> {
+    for (const page of pages) {
+      const response = await page.fetch?.(request);
+      if (response) return response;
+    }
+    return null;
+  }
+
+  const account: ComputerAccount = await createComputerAccount(computerServer.origin);
+  const computer = await startPairedComputer({
+    accountContentKey: account.accountContentKey,
+    signalingEndpoint,
+    serverUrl: CODE_SERVER_ORIGIN,
+    services: computerServices,
+  });
+
+  const platform: LocalPlatform = {
+    origin,
+    publisherKey: release.publisher.publicKey,
+    feed,
+    computer,
+    computerMobileUi,
+    setComputerServesMobileUi(serves) {
+      servesMobileUi = serves;
+    },
+    offerPairing: () => offerDevicePairing(account, computer.machine, origin),
+    async setPhoneServerRuns(runs) {
+      if (runs) phoneServer ??= await serve(phoneServices, CODE_SERVER_PORT);
+      else {
+        await phoneServer?.close();
+        phoneServer = null;
+      }
+    },
+    async close() {
+      computer.close();
+      await Promise.all([server, computerServer, phoneServer].map((running) => running?.close()));
+    },
+  };
+  pages.push(...(options.pages?.(platform) ?? []));
+  return platform;
+}
+
+/** What "Zanvo Android Service" runs on the phone. It serves no mobile UI of its own. */
+function phoneServerServices(): readonly Service[] {
+  const accounts = createAccountServer({
+    serverIdentity: "local-phone",
+    capabilities: () => ({ mobileUiApiVersion: 1, canServeMobileUi: false }),
+  });
+  return [accounts, ...codeServices(accounts)];
+}
+
+function codeServices(accounts: AccountServer): readonly Service[] {
+  const hub = createControlHub();
+  return [
+    {
+      fetch: ({ url }) =>
+        new URL(url).pathname === "/v1/system/health" ? Response.json({ status: "ok" }) : null,
+    },
+    createCodeServer({
+      hub,
+      accountOf: (request) => accounts.authenticate(request)?.accountId ?? null,
+    }),
+    hub,
+  ];
 }
