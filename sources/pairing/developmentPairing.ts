@@ -4,15 +4,15 @@ import {
   textOf,
 } from "@zanvo/zoda/authV3/capabilities";
 import type { NewAccountProfile } from "@zanvo/zoda/authV3/profileVault";
-import { encodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
-import { cryptoReady, randomBytes } from "@zanvo/zoda/platform/crypto";
+import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import {
   COMPUTER_SERVER,
   claimDevicePairing,
   type DevicePairingStatus,
 } from "./devicePairingClaim";
+import { pairedProfileSecrets } from "./pairedProfileSecrets";
 import { pairingFetch } from "./pairingHttp";
 
 export interface DevTestPairingOptions
@@ -66,16 +66,7 @@ export async function createDevTestPairedProfile(
     pin: options.pin,
     biometricQuickUnlock: options.biometricQuickUnlock,
     transportPreference: "webrtc",
-    secrets: {
-      signingSeed: claim.deviceSigningSeed,
-      dpopSigningSeed: claim.dpopSigningSeed,
-      keyExchangePrivateKey: claim.keyExchangePrivateKey,
-      refreshToken: claim.refreshToken,
-      accountContentKey: claim.accountContentKey,
-      cacheEncryptionKey: encodeBase64Url(randomBytes(32)),
-      transportTickets: {},
-      pairedWebRtc: claim.pairedWebRtc,
-    },
+    secrets: pairedProfileSecrets(claim),
   };
 }
 

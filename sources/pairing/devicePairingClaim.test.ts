@@ -196,6 +196,17 @@ describe("the sign-in through the tunnel", () => {
   });
 });
 
+it("logs what the tunnel reports, also where no error comes with it", async () => {
+  await pair(approve, async (ends) => {
+    ends.onError?.("Signaling error: rate_limited later", { zoda: "rate_limited" });
+    return openTunnel(ends);
+  });
+  expect(console.error).toHaveBeenCalledWith(
+    "[zanvo-code pairing]",
+    expect.stringContaining("Signaling error: rate_limited later"),
+  );
+});
+
 it("gives the sign-in 25 seconds", async () => {
   const silent: OpenPairedTunnel = async () => ({
     transport: {

@@ -160,7 +160,10 @@ export async function claimDevicePairing(
         machineExchangePublicKey,
         signalingEndpoint,
         onError: (message, error) =>
-          logPairingDiagnostic("native-webrtc-event", error ?? new Error(message)),
+          logPairingDiagnostic(
+            "native-webrtc-event",
+            error instanceof Error ? error : new Error(message),
+          ),
       },
       (tunnelFetch) =>
         openDeviceSession(COMPUTER_SERVER, signing, dpop.publicKey, claimant.label, tunnelFetch),
@@ -255,7 +258,9 @@ async function signInThroughTunnel(
 }
 
 function expiryOf({ expiresAtMs }: UnknownRecord): number | null {
-  return typeof expiresAtMs === "number" && expiresAtMs !== 0 ? expiresAtMs : null;
+  const isGiven =
+    typeof expiresAtMs === "number" && Number.isFinite(expiresAtMs) && expiresAtMs !== 0;
+  return isGiven ? expiresAtMs : null;
 }
 
 async function runPairingStage<Result>(

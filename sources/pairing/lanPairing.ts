@@ -243,7 +243,7 @@ function offerOf({
 function readListedBeacon(entry: unknown): LanPairingBeacon[] {
   if (!isDevicePairingOobPayload(entry)) return [];
   const { expiresAtMs, label } = entry as Partial<Record<keyof LanPairingBeacon, unknown>>;
-  if (typeof expiresAtMs !== "number") return [];
+  if (typeof expiresAtMs !== "number" || !Number.isFinite(expiresAtMs)) return [];
   const name = typeof label === "string" ? label.trim() : "";
   return [{ ...offerOf(entry), expiresAtMs, ...(name && { label: name }) }];
 }

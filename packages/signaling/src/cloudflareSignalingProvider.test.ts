@@ -1,5 +1,5 @@
 import { cryptoReady, sign, signingKeyPair } from "@zanvo/zoda/platform/crypto";
-import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
 import { type RunningServer, type Service, serve } from "../../../dev/platform/serve";
 import { createSignalingService } from "../../../dev/platform/signalingService";
@@ -10,7 +10,7 @@ import type { SignalingError, SignalingProvider } from "./signalingProvider";
 let server: RunningServer;
 const open: SignalingProvider[] = [];
 
-beforeAll(async () => {
+beforeEach(async () => {
   vi.stubGlobal("WebSocket", WebSocket);
   await cryptoReady();
 });
@@ -168,6 +168,40 @@ it("gives up on a service that never says welcome", async () => {
   } finally {
     vi.useRealTimers();
   }
+});
+
+it("closes a socket that opens only after its owner gave up, as the phone's do", async () => {
+  const sockets: PhoneSocket[] = [];
+  class PhoneSocket extends EventTarget {
+    static readonly OPEN = 1;
+    readyState = 0;
+    readonly send = vi.fn();
+
+    constructor() {
+      super();
+      sockets.push(this);
+    }
+
+    open() {
+      this.readyState = PhoneSocket.OPEN;
+      this.dispatchEvent(new Event("open"));
+    }
+
+    close() {
+      if (this.readyState === PhoneSocket.OPEN) this.dispatchEvent(new Event("close"));
+    }
+  }
+  vi.stubGlobal("WebSocket", PhoneSocket);
+  const { provider, errors } = join("wss://signaling.test");
+  const outcome = expect(provider.connect(account(1), "phone")).rejects.toThrow(
+    "connection closed before welcome",
+  );
+  await vi.waitFor(() => expect(sockets).toHaveLength(1));
+  provider.close();
+  sockets[0]?.open();
+  await outcome;
+  expect(sockets[0]?.send).not.toHaveBeenCalled();
+  expect(errors).toEqual([]);
 });
 
 it("needs an address, and a connection before it sends", () => {

@@ -147,7 +147,9 @@ export class CloudflareSignalingProvider extends SignalingEvents implements Sign
       }, WELCOME_MS);
 
       socket.addEventListener("open", () => {
-        if (this.socket === socket) this.sendRaw(hello);
+        // The phone cannot close a socket that is still connecting: it opens all the same.
+        if (this.socket !== socket || outcome === "refused") closeSocket(socket);
+        else this.sendRaw(hello);
       });
 
       socket.addEventListener("message", ({ data }) => {

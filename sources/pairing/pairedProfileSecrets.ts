@@ -1,0 +1,21 @@
+import type { AccountProfileSecrets } from "@zanvo/zoda/authV3/profileRecords";
+import { encodeBase64Url, wipe } from "@zanvo/zoda/lib/bytes";
+import { randomBytes } from "@zanvo/zoda/platform/crypto";
+import type { DevicePairingClaimResult } from "./devicePairingClaim";
+
+/** What the profile of a newly paired phone keeps sealed. Its cache gets a key of its own. */
+export function pairedProfileSecrets(claim: DevicePairingClaimResult): AccountProfileSecrets {
+  const cacheKey = randomBytes(32);
+  const cacheEncryptionKey = encodeBase64Url(cacheKey);
+  wipe(cacheKey);
+  return {
+    signingSeed: claim.deviceSigningSeed,
+    dpopSigningSeed: claim.dpopSigningSeed,
+    keyExchangePrivateKey: claim.keyExchangePrivateKey,
+    refreshToken: claim.refreshToken,
+    accountContentKey: claim.accountContentKey,
+    cacheEncryptionKey,
+    transportTickets: {},
+    pairedWebRtc: claim.pairedWebRtc,
+  };
+}
