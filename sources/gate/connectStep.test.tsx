@@ -1,0 +1,88 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { AuthV3ConnectStep, devTestPairingPayload } from "./connectStep";
+import { AuthV3RecoverStep } from "./recoverStep";
+
+const nop = () => {};
+
+test("the connect step keeps its buttons alive while it connects, and shows the code to compare", () => {
+  const calls: string[] = [];
+  const call = (name: string) => () => void calls.push(name);
+  const step = (connecting: boolean, verificationZoda?: string) => (
+    <AuthV3ConnectStep
+      pairingOnly={false}
+      zoda=""
+      connecting={connecting}
+      verificationZoda={verificationZoda}
+      developmentPairingAvailable={connecting}
+      onZoda={nop}
+      onConnect={call("connect")}
+      onFindNearby={call("find")}
+      onPairLocalServer={call("local")}
+      onBack={call("back")}
+      onRecover={call("recover")}
+    />
+  );
+  const labels = () => screen.getAllByRole("button").map((button) => button.textContent);
+  const { rerender } = render(step(false));
+  expect(labels()).toEqual(["Connect", "Find nearby devices", "Back", "Use recovery instead"]);
+  expect(screen.queryByText("Verification code")).toBeNull();
+
+  rerender(step(true, "482913"));
+  expect(screen.getByText("482913")).toBeTruthy();
+  for (const button of screen.getAllByRole("button")) fireEvent.click(button);
+  expect(calls).toEqual(["connect", "find", "local", "back", "recover"]);
+});
+
+test.each([
+  ["Ada", "KEY", false, true],
+  ["  ", "KEY", false, false],
+  ["Ada", " ", false, false],
+  ["Ada", "KEY", true, false],
+])(
+  "with the name %j and the key %j, busy: %s, recovering is possible: %s",
+  (name, key, busy, can) => {
+    const onRecover = vi.fn();
+    render(
+      <AuthV3RecoverStep
+        serverUrl=""
+        accountName={name}
+        recoveryKey={key}
+        busy={busy}
+        onServerUrl={nop}
+        onAccountName={nop}
+        onRecoveryKey={nop}
+        onBack={nop}
+        onRecover={onRecover}
+      />,
+    );
+    fireEvent.click(screen.getByRole("button", { name: busy ? "Recovering…" : "Recover account" }));
+    expect(onRecover).toHaveBeenCalledTimes(can ? 1 : 0);
+  },
+);
+
+const answer = {
+  pairingId: " pair ",
+  claimSecret: "secret",
+  serverIdentity: "server",
+  protocolVersion: 3,
+};
+
+test("the local server's answer becomes an offer like any other", () => {
+  expect(devTestPairingPayload("http://localhost:13040/", { ...answer, more: 1 })).toEqual({
+    ...answer,
+    serverUrl: "http://localhost:13040",
+    pairingId: "pair",
+  });
+});
+
+test.each([
+  ["nothing", null],
+  ["a version as text", { ...answer, protocolVersion: "3" }],
+  ["a blank pairing id", { ...answer, pairingId: "  " }],
+  ["a number for a secret", { ...answer, claimSecret: 7 }],
+])("an answer with %s is refused", (_what, broken) => {
+  expect(() => devTestPairingPayload("http://localhost:13040", broken)).toThrow(
+    "Local development pairing returned an invalid response.",
+  );
+});

@@ -1,0 +1,137 @@
+import { Button, ListRow, NavigationSectionLabel } from "@zanvo/zoda/ui/controls/uiKit";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
+import type { ReactElement } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import { AccountBrandMark } from "./setupSurface";
+
+export interface AuthV3EntryStepProps {
+  /** For the first account of this device, or a further one. */
+  readonly variant: "no-profiles" | "add-account";
+  /** The device can only join an account that is open elsewhere. */
+  readonly pairingOnly: boolean;
+  readonly hasAccounts: boolean;
+  readonly onCreate: () => void;
+  readonly onConnect: () => void;
+  readonly onRecover: () => void;
+  /** Only where a backup can be restored. */
+  readonly onRestore?: (() => void) | undefined;
+  readonly onBack: () => void;
+}
+
+const GREETINGS = {
+  "add-account": {
+    title: "Add a Zanvo account",
+    introduction: "Create a separate account, or bring an existing one to this device.",
+    pairing: {
+      title: "Pair another account",
+      introduction: "Connect another account from an unlocked Zanvo Zoda client.",
+    },
+  },
+  "no-profiles": {
+    title: "Welcome to Zanvo",
+    introduction: "Your projects, sessions, and agents.\nLet's get you set up.",
+    pairing: {
+      title: "Pair this device",
+      introduction:
+        "Connect from an unlocked Zanvo Zoda client. Nothing is loaded until an account is unlocked.",
+    },
+  },
+} as const;
+
+const OTHER_WAYS = "Already have an account?";
+
+/** The first step of every way to an account. */
+export function AuthV3EntryStep({
+  variant,
+  pairingOnly,
+  hasAccounts,
+  onCreate,
+  onConnect,
+  onRecover,
+  onRestore,
+  onBack,
+}: AuthV3EntryStepProps): ReactElement {
+  const { textBright, muted } = useZodaTheme();
+  const greeting = GREETINGS[variant];
+  const { title, introduction } = pairingOnly ? greeting.pairing : greeting;
+  return (
+    <View style={styles.step}>
+      <AccountBrandMark size={54} />
+      <Text role="heading" style={[styles.title, { color: textBright }]}>
+        {title}
+      </Text>
+      <Text style={[styles.introduction, { color: muted }]}>{introduction}</Text>
+      <Button
+        label={hasAccounts ? "Create a new account" : "Get started"}
+        variant="primary"
+        onPress={onCreate}
+        style={styles.centred}
+      />
+      <Text style={[styles.note, { color: muted }]}>
+        A new Zanvo account. No email or password required.
+      </Text>
+      <View style={styles.otherWays}>
+        <NavigationSectionLabel>{OTHER_WAYS}</NavigationSectionLabel>
+        <ListRow
+          icon="device-desktop"
+          title="Connect from another device"
+          subtitle="Use an account that is already open elsewhere."
+          subtitleLayout="stacked"
+          subtitleNumberOfLines={2}
+          trailingIcon="chevron-right"
+          onPress={onConnect}
+        />
+        <ListRow
+          icon="cloud-download-alt"
+          title="Recover an account"
+          subtitle="Use your account name and recovery key."
+          subtitleLayout="stacked"
+          subtitleNumberOfLines={2}
+          trailingIcon="chevron-right"
+          onPress={onRecover}
+        />
+        {onRestore && variant === "no-profiles" && (
+          <ListRow
+            icon="cloud-download-alt"
+            title="Restore from backup"
+            subtitle="Restore this Cell from a local folder or S3-compatible storage."
+            subtitleLayout="stacked"
+            subtitleNumberOfLines={2}
+            trailingIcon="chevron-right"
+            onPress={onRestore}
+            testID="first-run-restore-backup"
+          />
+        )}
+      </View>
+      {hasAccounts && (
+        <Button label="Back to accounts" variant="link" onPress={onBack} style={styles.centred} />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  step: { width: "100%", alignItems: "center" },
+  title: {
+    ...Typography.text(FONT_SIZES.display, "semiBold"),
+    textAlign: "center",
+    marginTop: SPACING["3xl"],
+  },
+  introduction: {
+    ...Typography.text(FONT_SIZES.base),
+    lineHeight: 22,
+    textAlign: "center",
+    marginTop: SPACING.sm,
+    marginBottom: SPACING["4xl"],
+  },
+  centred: { alignSelf: "center" },
+  note: { ...Typography.text(FONT_SIZES.sm), textAlign: "center", marginTop: SPACING.md },
+  otherWays: {
+    width: "100%",
+    gap: SPACING.xs,
+    marginTop: SPACING["6xl"],
+    marginBottom: SPACING.xl,
+  },
+});

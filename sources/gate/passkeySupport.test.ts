@@ -1,0 +1,22 @@
+import { clientTarget } from "@zanvo/zoda/platform/target";
+import { afterEach, expect, test, vi } from "vitest";
+import { passkeyProfileProtectionSupported } from "./passkeySupport";
+
+vi.mock("@zanvo/zoda/platform/target", () => ({ clientTarget: vi.fn() }));
+
+afterEach(() => vi.unstubAllGlobals());
+
+const service = { create: () => undefined, get: () => undefined };
+
+test.each([
+  ["browser", service, true],
+  ["desktop", service, true],
+  ["phone", service, false],
+  ["browser", { get: service.get }, false],
+  ["browser", undefined, false],
+] as const)("in the %s with %j a profile can have a passkey: %s", (target, credentials, can) => {
+  vi.mocked(clientTarget).mockReturnValue(target);
+  vi.stubGlobal("PublicKeyCredential", class {});
+  vi.stubGlobal("navigator", { credentials });
+  expect(passkeyProfileProtectionSupported()).toBe(can);
+});

@@ -1,0 +1,84 @@
+import { Button, Field } from "@zanvo/zoda/ui/controls/uiKit";
+import { FormCancelButton } from "@zanvo/zoda/ui/forms/formSurface";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import type { ReactElement } from "react";
+import { View } from "react-native";
+import { ServerLine } from "./serverLine";
+import { AuthPageHeader } from "./setupSurface";
+import { StepFooter } from "./stepFooter";
+
+export interface AuthV3RecoverStepProps {
+  readonly serverUrl: string;
+  readonly serverLabel?: string;
+  readonly serverEditable?: boolean;
+  readonly accountName: string;
+  readonly recoveryKey: string;
+  readonly busy?: boolean;
+  readonly onServerUrl: (serverUrl: string) => void;
+  readonly onAccountName: (accountName: string) => void;
+  readonly onRecoveryKey: (recoveryKey: string) => void;
+  readonly onBack: () => void;
+  readonly onRecover: () => void;
+}
+
+/** Brings an account to this device by its name and recovery key. */
+export function AuthV3RecoverStep({
+  serverUrl,
+  serverLabel,
+  serverEditable,
+  accountName,
+  recoveryKey,
+  busy = false,
+  onServerUrl,
+  onAccountName,
+  onRecoveryKey,
+  onBack,
+  onRecover,
+}: AuthV3RecoverStepProps): ReactElement {
+  return (
+    <View>
+      <AuthPageHeader
+        title="Recover your account"
+        subtitle="Enter your account name and recovery key."
+      />
+      <View style={{ gap: SPACING.xl }}>
+        <Field
+          label="Account name"
+          placeholder="Account name"
+          accessibilityLabel="Account name"
+          autoCapitalize="none"
+          autoCorrect={false}
+          value={accountName}
+          onChangeText={onAccountName}
+          testID="authv3-recover-account-name-input"
+        />
+        <Field
+          label="Recovery key"
+          placeholder="XXXXXXXX-XXXXXXXX-…"
+          accessibilityLabel="Recovery key"
+          autoCapitalize="characters"
+          autoCorrect={false}
+          autoComplete="off"
+          value={recoveryKey}
+          onChangeText={onRecoveryKey}
+          testID="authv3-recover-key-input"
+        />
+        <ServerLine
+          value={serverUrl}
+          onChange={onServerUrl}
+          label={serverLabel}
+          editable={serverEditable}
+        />
+      </View>
+      <StepFooter>
+        <FormCancelButton label="Back" onPress={onBack} />
+        <Button
+          label={busy ? "Recovering…" : "Recover account"}
+          variant="primary"
+          disabled={busy || !accountName.trim() || !recoveryKey.trim()}
+          onPress={onRecover}
+        />
+      </StepFooter>
+    </View>
+  );
+}
