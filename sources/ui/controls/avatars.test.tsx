@@ -1,6 +1,7 @@
 import { render, screen } from "@testing-library/react";
 import { Text } from "react-native";
 import { expect, test } from "vitest";
+import { setActiveZodaTheme } from "../theme/zodaTheme";
 import { PROJECT_FOLDER_COLORS } from "../tokens/colorConstants";
 import {
   AgentAvatar,
@@ -75,7 +76,7 @@ function ToldMark({ color, size, family }: ProviderMarkProps) {
   return <Text>{[color, size, family?.id].join(" ")}</Text>;
 }
 
-test("an agent's mark takes the given colour, then the provider's, then the palette's", () => {
+test("an agent's mark takes the given colour, then the provider's, and never sinks into its disc", () => {
   const family = { id: "zanvo", label: "Zanvo" };
   const branding = {
     useBrandAsset: (id?: string) => (id ? { family, accentColor: "#123456" } : null),
@@ -94,6 +95,9 @@ test("an agent's mark takes the given colour, then the provider's, then the pale
   expect(mark({ providerId: "z", accentColor: "#FFFFFF", size: 40 })).toBe("#FFFFFF 23 zanvo");
   expect(mark({ providerId: "z", accentColor: "" })).toBe("#123456 14 zanvo");
   expect(mark({})).toBe("#EDEDEF 14 ");
+  setActiveZodaTheme("light");
+  expect(mark({})).toBe("#EDEDEF 14 ");
+  setActiveZodaTheme("dark");
 });
 
 test("an agent is named only with a label, and has a plain mark without a catalog", () => {

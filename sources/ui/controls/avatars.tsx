@@ -1,7 +1,7 @@
 import { type ComponentType, createContext, type ReactElement, useContext } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import Svg, { Circle, Path } from "react-native-svg";
-import { useZodaTheme } from "../theme/zodaThemeHooks";
+import { DARK_THEME } from "../theme/zodaTheme";
 import {
   AGENT_AVATAR_BACKING,
   PERSON_AVATAR,
@@ -157,7 +157,7 @@ export interface AgentAvatarProps {
   readonly testID?: string;
 }
 
-/** A provider's mark in one colour on a dark disc. */
+/** A provider's mark in one colour on a disc that is dark in every theme. */
 export function AgentAvatar({
   providerId,
   family,
@@ -166,7 +166,6 @@ export function AgentAvatar({
   size = 24,
   testID = "agent-avatar",
 }: AgentAvatarProps): ReactElement {
-  const palette = useZodaTheme();
   const { useBrandAsset, Mark } = useContext(ProviderBrandingContext);
   const brand = useBrandAsset(providerId, family);
   return (
@@ -180,7 +179,7 @@ export function AgentAvatar({
         providerId={providerId}
         family={family ?? brand?.family}
         size={Math.round(size * 0.58)}
-        color={accentColor || brand?.accentColor || palette.text}
+        color={accentColor || brand?.accentColor || DARK_THEME.text}
         appearance="monochrome"
       />
     </View>

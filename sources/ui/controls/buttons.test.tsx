@@ -47,6 +47,17 @@ test("a busy button refuses presses, says so and keeps its width", () => {
   expect(2 * Number.parseFloat(style.paddingLeft) + spinnerWidth).toBe(2 * 16);
 });
 
+test.each([
+  ["primary", "600"],
+  ["attention", "600"],
+  ["stop", "600"],
+  ["danger", "500"],
+  [undefined, "500"],
+] as const)("the label of a %s button has the weight %s", (variant, weight) => {
+  drawButton({ variant });
+  expect(getComputedStyle(screen.getByText("Save")).fontWeight).toBe(weight);
+});
+
 test("of a caller's metrics only the least height counts", () => {
   const style = { height: 99, backgroundColor: "red", marginTop: 3, minHeight: 60 };
   const drawn = drawButton({ style }).style;

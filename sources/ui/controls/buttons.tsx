@@ -166,7 +166,8 @@ export function ControlButton({
   const drawnVariant = inNotice && isQuiet(variant) ? "secondary" : variant;
   const isDisabled = disabled || accessibilityState.disabled === true;
   const isSelected = selected || current || accessibilityState.selected === true;
-  const isStrong = isFilled(drawnVariant) || drawnVariant === "attention";
+  const isStrong =
+    isFilled(drawnVariant) || drawnVariant === "attention" || drawnVariant === "stop";
   const colors = (state: ControlInteractionState): ButtonColors =>
     buttonPalette(drawnVariant, loading ? AT_REST : state, isSelected, isDisabled, palette);
   const minHeight = StyleSheet.flatten(style)?.minHeight;

@@ -62,7 +62,7 @@ export function ControlText({
     fontSize: textSize(size),
   } as const;
   // A caller's own weight or family wins in a label too.
-  return <Text {...text} style={controlLabel ? [base, style, label, style] : [base, style]} />;
+  return <Text {...text} style={[base, controlLabel && label, style]} />;
 }
 
 /** The control font has one weight. A browser thickens it for bolder labels until small letters run together. */

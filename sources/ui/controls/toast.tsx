@@ -95,7 +95,7 @@ function ToastCard({
   const { title, detail, testID } = toast;
   const tone = TONES[toast.tone ?? "neutral"];
   const body = (
-    <View style={styles.body}>
+    <View style={[styles.body, !onPress && styles.freeWidth]}>
       <ControlText
         controlLabel
         size={FONT_SIZES.body}
@@ -131,7 +131,7 @@ function ToastCard({
           aria-label={pressLabel ?? title}
           testID={testID && `${testID}-body`}
           onPress={() => onPress()}
-          style={styles.pressableBody}
+          style={styles.freeWidth}
         >
           {body}
         </ControlPressable>
@@ -214,8 +214,9 @@ const styles = StyleSheet.create({
   },
   // As high as the title's line.
   cardGlyph: { height: 20, justifyContent: "center" },
-  body: { flex: 1, minWidth: 0, gap: SPACING.xxs },
-  pressableBody: { flex: 1, minWidth: 0 },
+  body: { gap: SPACING.xxs },
+  // Only in the card's row: in a column, a phone would give it no height.
+  freeWidth: { flex: 1, minWidth: 0 },
   progress: {
     position: "absolute",
     left: 0,

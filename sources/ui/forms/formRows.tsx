@@ -345,12 +345,8 @@ export function StatusIndicator({
   const color = palette[STATUS_COLORS[tone]];
   const isCheck = variant === "check";
   const glyph = icon ?? (isCheck ? "check" : warningIcon ? "warning" : undefined);
-  const isCut = numberOfLines !== undefined;
   return (
-    <View
-      testID={testID}
-      style={[styles.status, isCheck && styles.checkStatus, isCut && { maxWidth: "100%" }]}
-    >
+    <View testID={testID} style={[styles.status, isCheck && styles.checkStatus]}>
       {glyph ? (
         <ControlIcon name={glyph} color={color} />
       ) : (
@@ -365,7 +361,7 @@ export function StatusIndicator({
           size={13}
           color={textTone === "neutral" || isCheck ? palette.text : color}
           numberOfLines={numberOfLines}
-          style={isCut && { flexShrink: 1 }}
+          style={{ flexShrink: 1 }}
         >
           {label}
         </ControlText>
@@ -445,13 +441,14 @@ const styles = StyleSheet.create({
   endKey: { maxWidth: "60%", flexShrink: 0 },
   // On a narrow phone, what follows the text moves below it before it would break words apart.
   pickerRow: { minHeight: touchHeight(0, 56), flexWrap: "wrap", justifyContent: "flex-end" },
-  pickerText: { flexGrow: 1, flexShrink: 1, flexBasis: 120, minWidth: 0 },
+  // A phone wraps by the least width, not by the basis of the one part that grows.
+  pickerText: { flex: 1, minWidth: 120 },
   tag: {
     paddingVertical: SPACING.xxs,
     paddingHorizontal: SPACING.sm,
     borderRadius: RADIUS.xs,
   },
-  status: { flexDirection: "row", alignItems: "center", gap: SPACING.s },
+  status: { flexDirection: "row", alignItems: "center", gap: SPACING.s, maxWidth: "100%" },
   checkStatus: { gap: SPACING.m, paddingVertical: SPACING.xs },
   dot: { width: 7, height: 7, borderRadius: RADIUS.pill },
   cell: { minWidth: 0, flexShrink: 1 },

@@ -203,11 +203,12 @@ function PickerTrigger({
   const palette = useZodaTheme();
   const isDense = useUnifiedLook();
   const restingColor = value ? palette.text : palette.muted;
+  const name = accessibilityLabel ?? label;
   return (
     <ControlPressable
       role="button"
-      aria-label={accessibilityLabel ?? label ?? value ?? placeholder}
-      aria-valuetext={value}
+      aria-label={name ?? (value || placeholder)}
+      aria-valuetext={name && value}
       accessibilityHint={hint}
       disabled={disabled}
       onPress={onPress}

@@ -41,6 +41,12 @@ test("a picker is named by its label and read with its value and hint", () => {
   render(<FormControl label="Model" value="Large" hint="For new sessions." onPress={() => {}} />);
   const picker = screen.getByRole("button", { name: "Model" });
   expect(picker.getAttribute("aria-description")).toBe("Large. For new sessions.");
+  render(<FormControl value="Small" onPress={() => {}} />);
+  expect(screen.getByRole("button", { name: "Small" }).hasAttribute("aria-description")).toBe(
+    false,
+  );
+  render(<FormControl value="" placeholder="Choose" onPress={() => {}} />);
+  expect(screen.getByLabelText("Choose")).toBeTruthy();
 });
 
 test("fields are lower inside a form", () => {

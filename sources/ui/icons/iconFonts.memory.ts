@@ -1,10 +1,11 @@
 import lineGlyphMap from "@expo/vector-icons/build/vendor/react-native-vector-icons/glyphmaps/Feather.json";
+import solidGlyphMap from "@expo/vector-icons/build/vendor/react-native-vector-icons/glyphmaps/FontAwesome5Free.json";
 import outlineGlyphMap from "@expo/vector-icons/build/vendor/react-native-vector-icons/glyphmaps/Ionicons.json";
 import { createElement } from "react";
 import { Text } from "react-native";
 import type { FontGlyph } from "./iconFonts";
 
-export { lineGlyphMap, outlineGlyphMap };
+export { lineGlyphMap, outlineGlyphMap, solidGlyphMap };
 
 /** For tests, which load no fonts: the glyph's name stands where its character would. */
 const fontOfNames =

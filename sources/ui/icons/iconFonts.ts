@@ -22,3 +22,4 @@ export const OutlineFont = Ionicons as unknown as FontGlyph;
 export const outlineGlyphMap: GlyphMap = Ionicons.glyphMap;
 
 export const SolidFont: FontGlyph = FontAwesome5;
+export const solidGlyphMap: GlyphMap = FontAwesome5.getRawGlyphMap();

@@ -41,6 +41,9 @@ test.each([
   [() => <ZanvoIcon name="favorite-filled" size={14} />, "outline bookmark 16"],
   [() => <ZanvoIcon name="info" size={14} />, "solid info 16"],
   [() => <ZanvoIcon name="info" size={14} solid={false} />, "solid regular info 16"],
+  // The solid font has neither.
+  [() => <ZanvoIcon name="shield" size={14} />, "stroke shield 16"],
+  [() => <ZanvoIcon name="alert-circle" size={14} />, "stroke circle-alert 16"],
 ])("%#: the glyph comes from the right source, balanced once", (icon, expected) => {
   expect(drawn(icon())).toBe(expected);
 });

@@ -8,7 +8,7 @@ import {
   type GlyphProps,
   vectorAccessibility,
 } from "./glyphProps";
-import { SolidFont } from "./iconFonts";
+import { SolidFont, solidGlyphMap } from "./iconFonts";
 import { OutlineIcon } from "./outlineIconWrapper";
 import { resolveZanvoIcon } from "./semanticIcons";
 import { drawsStrokeGlyph, StrokeGlyph, strokeForLine } from "./strokeIcons";
@@ -29,7 +29,10 @@ export function ZanvoIcon({ name, solid = true, ...glyph }: ZanvoIconProps): Rea
   if (icon.family === "outline-font") return <OutlineIcon {...glyph} name={icon.name} />;
 
   const stroke = drawsStrokeGlyph(icon.name) ? icon.name : strokeForLine(icon.name);
-  if (unified && stroke) return <StrokeGlyph {...glyph} name={stroke} />;
+  // The solid font draws "?" for a name that it lacks.
+  if (stroke && (unified || !Object.hasOwn(solidGlyphMap, icon.name))) {
+    return <StrokeGlyph {...glyph} name={stroke} />;
+  }
   return <SolidFont {...fontGlyphProps(glyph)} name={icon.name} solid={solid} />;
 }
 

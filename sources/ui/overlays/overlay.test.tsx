@@ -1,6 +1,6 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
-import { Pressable, Text, TextInput } from "react-native";
+import { Pressable, Text, TextInput, View } from "react-native";
 import { expect, test, vi } from "vitest";
 import { nativePopoverGeometry, Overlay, type OverlayProps } from "./overlay";
 import { useOverlayAboveDialogs } from "./overlayFocus";
@@ -171,6 +171,14 @@ function FocusStory() {
 
 const tab = (shiftKey = false) =>
   fireEvent.keyDown(document.activeElement as Element, { key: "Tab", shiftKey });
+
+test("Tab stays in an overlay without controls", () => {
+  const { panel } = draw({ children: <View tabIndex={-1} testID="inside" /> });
+  screen.getByTestId("inside").focus();
+  expect(focused()).toBe("inside");
+  expect(tab()).toBe(false);
+  expect(document.activeElement).toBe(panel);
+});
 
 test("the focus goes into an overlay, round in it, and back to where it came from", () => {
   render(<FocusStory />);

@@ -175,7 +175,7 @@ export function containDialogTab(event: KeyboardEvent, container: HTMLElement): 
   const last = targets.at(-1);
   const focused = document.activeElement;
   const isInside = focused !== container && container.contains(focused);
-  if (isInside && focused !== (event.shiftKey ? first : last)) return;
+  if (first && isInside && focused !== (event.shiftKey ? first : last)) return;
   event.preventDefault();
   ((event.shiftKey ? last : first) ?? container).focus();
 }
