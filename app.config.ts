@@ -17,6 +17,7 @@ const config: ExpoConfig = {
   platforms: ["android", "web"],
   android: { package: "app.zanvo.code" },
   web: { output: "single", bundler: "metro" },
+  plugins: [["expo-camera", { recordAudioAndroid: false }]],
   extra: {
     zanvo: {
       mobileUpdatesChannel: "production",

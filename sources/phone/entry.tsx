@@ -1,4 +1,18 @@
-import { mountAppRoot } from "@zanvo/zoda/platform/appRoot";
-import { Text } from "react-native";
+import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
 
-mountAppRoot(() => <Text>Zanvo</Text>);
+import { describeLaunchedMobileUi } from "@zanvo/zoda/mobileUi/launchedMobileUi";
+import { mountAppRoot } from "@zanvo/zoda/platform/appRoot";
+import { startMobileUi } from "@zanvo/zoda/platform/updateEngine";
+import { installWebrtcGlobals } from "@zanvo/zoda/platform/webrtc";
+import { installSafeWebFontLoader } from "@zanvo/zoda/ui/controls/safeFontLoader";
+import { startWithThemePref } from "@zanvo/zoda/ui/theme/zodaThemePreference";
+import { enableScreens } from "react-native-screens";
+import { EmbeddedMobileRoot } from "./embeddedMobileRoot";
+import { followPairingLinks } from "./pairingLink";
+
+installWebrtcGlobals();
+installSafeWebFontLoader();
+enableScreens();
+startWithThemePref();
+followPairingLinks();
+startMobileUi(() => mountAppRoot(EmbeddedMobileRoot), describeLaunchedMobileUi);

@@ -1,0 +1,42 @@
+import { onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import {
+  type CameraPermission,
+  readCameraPermission,
+  requestCameraPermission,
+} from "@zanvo/zoda/platform/camera";
+import { useCallback, useEffect, useState } from "react";
+
+export interface CameraAccess {
+  /** Null until the device has answered. */
+  readonly permission: CameraPermission | null;
+  readonly hasRequestFailed: boolean;
+  readonly request: () => void;
+}
+
+/** Asks for the camera as soon as it is shown, unless the person has allowed it already. */
+export function useCameraAccess(): CameraAccess {
+  const [permission, setPermission] = useState<CameraPermission | null>(null);
+
+  const [hasRequestFailed, setRequestFailed] = useState(false);
+
+  const request = useCallback((): void => {
+    requestCameraPermission().then(setPermission, () => setRequestFailed(true));
+  }, []);
+
+  useEffect(() => {
+    const read = async (): Promise<boolean> => {
+      const current = await readCameraPermission();
+      setPermission(current);
+      return current.granted;
+    };
+    read().then((isGranted) => {
+      if (!isGranted) request();
+    }, request);
+    // The person may come back from the device's settings.
+    return onAppActiveChange((isActive) => {
+      if (isActive) read().catch(() => undefined);
+    });
+  }, [request]);
+
+  return { permission, hasRequestFailed, request };
+}

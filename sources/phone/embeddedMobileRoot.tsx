@@ -1,0 +1,19 @@
+import { KeyboardProvider } from "@zanvo/zoda/platform/keyboard";
+import { ZODA_THEME } from "@zanvo/zoda/ui/theme/zodaTheme";
+import { type ReactElement, useState } from "react";
+import { GestureHandlerRootView } from "react-native-gesture-handler";
+import { SafeAreaProvider } from "react-native-safe-area-context";
+import { PairedMobileBootstrapApp } from "./pairedMobileBootstrapApp";
+
+export function EmbeddedMobileRoot(): ReactElement {
+  const [backgroundColor] = useState(() => ZODA_THEME.background);
+  return (
+    <GestureHandlerRootView style={{ flex: 1, backgroundColor }}>
+      <SafeAreaProvider>
+        <KeyboardProvider>
+          <PairedMobileBootstrapApp />
+        </KeyboardProvider>
+      </SafeAreaProvider>
+    </GestureHandlerRootView>
+  );
+}

@@ -1,0 +1,71 @@
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import { useIndicatorLoop } from "@zanvo/zoda/ui/motion/motionPrimitives";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { Typography } from "@zanvo/zoda/ui/tokens/typeScale";
+import { type ReactElement, type ReactNode, useState } from "react";
+import {
+  Animated,
+  Easing,
+  type StyleProp,
+  StyleSheet,
+  Text,
+  type TextStyle,
+  View,
+  type ViewStyle,
+} from "react-native";
+
+/** What the loading indicators have in common. */
+
+export interface LabelledIndicatorProps {
+  readonly label?: string | undefined;
+  /** Places the indicator with its label. */
+  readonly style?: StyleProp<ViewStyle>;
+  readonly labelStyle?: StyleProp<TextStyle>;
+}
+
+/** An indicator above its label. */
+export function LabelledIndicator({
+  label,
+  style,
+  labelStyle,
+  children,
+}: LabelledIndicatorProps & { readonly children: ReactNode }): ReactElement {
+  const { muted } = useZodaTheme();
+  return (
+    <View style={[styles.column, style]}>
+      {children}
+      {label ? <Text style={[styles.label, { color: muted }, labelStyle]}>{label}</Text> : null}
+    </View>
+  );
+}
+
+/** How an indicator's drawing presents itself to assistive technology. */
+export const announcedAsLoading = {
+  accessible: true,
+  role: "progressbar",
+  "aria-label": "Loading",
+} as const;
+
+/** Goes evenly from 0 to 1 and starts again, for as long as it is shown. It rests at 0 when `still`. */
+export function useCycle(duration: number, still = false): Animated.Value {
+  const [time] = useState(() => new Animated.Value(0));
+  useIndicatorLoop(() => {
+    time.setValue(0);
+    if (still) return null;
+    return Animated.loop(
+      Animated.timing(time, {
+        toValue: 1,
+        duration,
+        easing: Easing.linear,
+        useNativeDriver: isNativeBuild,
+        isInteraction: false,
+      }),
+    );
+  }, [time, duration, still]);
+  return time;
+}
+
+const styles = StyleSheet.create({
+  column: { alignItems: "center", gap: 12 },
+  label: { ...Typography.text(13), lineHeight: 18, textAlign: "center" },
+});

@@ -1,0 +1,230 @@
+import { act, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { onPhoneAccountTargetConfig } from "@zanvo/zoda/authV3/nativeTargetStartup";
+import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/profileVault";
+import {
+  consumePendingRunHereIntent,
+  rememberPendingRunHereIntent,
+} from "@zanvo/zoda/mobileUi/pendingRunHereIntent";
+import { claimDevicePairing } from "@zanvo/zoda/pairing/devicePairingClaim";
+import { rememberPendingDevicePairing } from "@zanvo/zoda/pairing/pendingDevicePairing";
+import { initialLink, onLink } from "@zanvo/zoda/platform/links";
+import { memorySecureItems } from "@zanvo/zoda/platform/secureStore.memory";
+import { setMemoryTargetCompanion } from "@zanvo/zoda/platform/targetCompanion.memory";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { NativeAuthV3SetupScreen } from "./nativeAuthV3SetupScreen";
+import { followPairingLinks } from "./pairingLink";
+import { storeAccount } from "./testAccounts";
+
+vi.mock("@zanvo/zoda/platform/links");
+vi.mock("@zanvo/zoda/pairing/devicePairingClaim", { spy: true });
+
+let announcePairingLink: (link: string) => void;
+vi.mocked(onLink).mockImplementation((listener) => {
+  announcePairingLink = listener;
+  return () => undefined;
+});
+vi.mocked(initialLink).mockResolvedValue(null);
+followPairingLinks();
+
+// A PIN is slow to try, and that on purpose.
+configure({ asyncUtilTimeout: 5000 });
+
+const PIN = { protection: "pin", pin: "0481" } as const;
+
+beforeEach(() => {
+  memorySecureItems.clear();
+  consumePendingRunHereIntent();
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+  vault.lock();
+});
+
+function openScreen(requireExplicitAccountSelection = false) {
+  const onUnlocked = vi.fn();
+  const { unmount } = render(
+    <NativeAuthV3SetupScreen
+      onUnlocked={onUnlocked}
+      requireExplicitAccountSelection={requireExplicitAccountSelection}
+    />,
+  );
+  return { onUnlocked, close: unmount };
+}
+
+const press = async (label: string): Promise<void> => {
+  fireEvent.click(await screen.findByText(label));
+};
+
+function submitPin(field: HTMLElement, pin: string): void {
+  fireEvent.change(field, { target: { value: pin } });
+  fireEvent.keyDown(field, { key: "Enter" });
+}
+
+describe("a phone with one account", () => {
+  test("opens it by itself", async () => {
+    await storeAccount("ada");
+    const { onUnlocked } = openScreen();
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(onUnlocked.mock.lastCall?.[0]).toBe(vault.getUnlockedProfile());
+  });
+
+  test("tries that once, and again when the person asks", async () => {
+    await storeAccount("ada");
+    const unlock = vi.spyOn(vault, "unlock").mockRejectedValue(new Error("Not now."));
+    const { onUnlocked } = openScreen();
+    await screen.findByText("Not now.");
+    expect(unlock).toHaveBeenCalledTimes(1);
+    unlock.mockRestore();
+    await press("ada");
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+  });
+
+  test("leaves it closed after the person went back, and can remove it in two steps", async () => {
+    const { profileId } = await storeAccount("ada");
+    await vault.rememberForRestart(profileId);
+    const { onUnlocked } = openScreen(true);
+    await press("Remove local profile");
+    expect(await vault.listProfiles()).toHaveLength(1);
+    await press("Confirm remove local profile");
+    await screen.findByText(/^Profile removed from this phone\./);
+    expect(await vault.listProfiles()).toEqual([]);
+    expect(screen.queryByText("Back to accounts")).toBeNull();
+    expect(onUnlocked).not.toHaveBeenCalled();
+  });
+
+  test("locks what opens after the screen has closed", async () => {
+    await storeAccount("ada");
+    const unlock = vault.unlock.bind(vault);
+    const opened = vi.spyOn(vault, "unlock").mockImplementation(async (request) => {
+      await Promise.resolve();
+      close();
+      return unlock(request);
+    });
+    const { onUnlocked, close } = openScreen();
+    await waitFor(() => expect(opened.mock.settledResults[0]?.type).toBe("fulfilled"));
+    await waitFor(() => expect(vault.getUnlockedProfile()).toBeNull());
+    expect(onUnlocked).not.toHaveBeenCalled();
+  });
+});
+
+test("a phone whose accounts cannot be read still lets the person in", async () => {
+  vi.spyOn(vault, "listProfiles").mockRejectedValue(new Error("The store is broken."));
+  openScreen();
+  await screen.findByText("The store is broken.");
+  expect(screen.getByText("Scan QR code")).toBeDefined();
+});
+
+describe("a PIN", () => {
+  test("opens the account, and wrong ones block it for a while", async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    await storeAccount("ada", PIN);
+    const { onUnlocked } = openScreen();
+    const field = await screen.findByLabelText("PIN");
+    for (const [pin, message] of [
+      ["", "PIN must contain at least four numeric digits."],
+      ["1111", "Account profile unlock failed."],
+      ["2222", "Account profile unlock failed."],
+      [PIN.pin, "Too many unlock attempts. Try again in 1 seconds."],
+    ] as const) {
+      submitPin(field, pin);
+      expect(screen.getByRole("alert").textContent).toBe("");
+      await screen.findByText(message);
+    }
+    vi.setSystemTime(Date.now() + 1000);
+    submitPin(field, PIN.pin);
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+  });
+
+  test("that is forgotten costs the profile", async () => {
+    await storeAccount("ada", PIN);
+    openScreen();
+    await press("Forgot your PIN?");
+    await screen.findByText("Pair this phone again from Zanvo Zoda on your desktop.");
+    expect(await vault.listProfiles()).toEqual([]);
+  });
+
+  test("sets up biometric unlock among several accounts", async () => {
+    await storeAccount("grace");
+    await storeAccount("ada", PIN);
+    const { onUnlocked } = openScreen();
+    const field = await screen.findByTestId("native-account-pin-input");
+    fireEvent.change(field, { target: { value: "048" } });
+    await press("Set up biometric unlock");
+    fireEvent.change(field, { target: { value: PIN.pin } });
+    await press("Set up biometric unlock");
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(vault.getUnlockedProfile()?.header.biometricQuickUnlock).toBe(true);
+  });
+});
+
+describe("the account that was open before the restart", () => {
+  test("opens again, whatever others there are", async () => {
+    const { profileId } = await storeAccount("ada");
+    await storeAccount("grace");
+    await vault.rememberForRestart(profileId);
+    const { onUnlocked } = openScreen();
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(vault.getUnlockedProfile()?.header.accountId).toBe("ada");
+  });
+
+  test("waits while Run here is wanted", async () => {
+    vi.stubGlobal("fetch", async () => new Response(null, { status: 503 }));
+    const { profileId } = await storeAccount("ada");
+    await storeAccount("grace");
+    await vault.rememberForRestart(profileId);
+    rememberPendingRunHereIntent();
+    const { onUnlocked } = openScreen();
+    await screen.findByText(/^Zanvo Android Service is not running yet\./);
+    expect(onUnlocked).not.toHaveBeenCalled();
+    expect((await vault.takeProfileToReopen())?.profileId).toBe(profileId);
+  });
+});
+
+test("an account of the phone's own target opens by way of the companion app alone", async () => {
+  const open = vi.fn(async () => undefined);
+  setMemoryTargetCompanion({ isInstalled: async () => true, open });
+  await storeAccount("ada", { ...onPhoneAccountTargetConfig(), ...PIN });
+  const { onUnlocked } = openScreen();
+  await press("ada");
+  await waitFor(() => expect(open).toHaveBeenCalledTimes(1));
+  expect(onUnlocked).not.toHaveBeenCalled();
+});
+
+describe("a pairing link", () => {
+  const link = (pairingId: string): string =>
+    `zanvocode:///pair/device?serverUrl=https%3A%2F%2Fzanvo.example&serverIdentity=server&protocolVersion=3&pairingId=${pairingId}&claimSecret=secret`;
+  const claimed = (): string[] =>
+    vi.mocked(claimDevicePairing).mock.calls.map(([{ pairingId }]) => pairingId);
+
+  beforeEach(() => {
+    vi.mocked(claimDevicePairing).mockReset();
+    vi.mocked(claimDevicePairing).mockReturnValue(new Promise(() => undefined));
+  });
+
+  test("is claimed once, and a newer one takes its place", async () => {
+    await storeAccount("ada", PIN);
+    rememberPendingDevicePairing(link("first"));
+    openScreen();
+    await screen.findByText("Connecting this device");
+    expect(claimed()).toEqual(["first"]);
+    act(() => announcePairingLink(link("second")));
+    await waitFor(() => expect(claimed()).toEqual(["first", "second"]));
+    await press("Cancel pairing");
+    await screen.findByText("Enter your PIN");
+    expect(claimed()).toEqual(["first", "second"]);
+  });
+
+  test("that was cancelled is not claimed by the next form", async () => {
+    await storeAccount("ada", PIN);
+    await storeAccount("grace", PIN);
+    rememberPendingDevicePairing(link("first"));
+    openScreen();
+    await press("Cancel pairing");
+    await press("Connect another account");
+    await screen.findByText("Connect this device");
+    expect(claimed()).toEqual(["first"]);
+  });
+});

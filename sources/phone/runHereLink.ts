@@ -1,0 +1,51 @@
+import {
+  isExploreDemoDeepLink,
+  ZANVO_ZODA_SCHEME,
+} from "@zanvo/zoda/exploreDemo/exploreDemoDeepLink";
+import { initialLink, launchLink, onLink } from "@zanvo/zoda/platform/links";
+
+export interface StartupLinkHandlers {
+  readonly onRunHere: () => void;
+  /** Only a link that starts the app opens the demo. */
+  readonly onExploreDemo: () => void;
+}
+
+export function isRunHereLink(url: unknown): boolean {
+  if (typeof url !== "string" || !URL.canParse(url)) return false;
+  const { protocol, pathname } = new URL(url);
+  return protocol === `${ZANVO_ZODA_SCHEME}:` && pathname === "/run-here";
+}
+
+/** Hears the link that the app was started with and those that come later. Returns the way to stop. */
+export function followStartupLinks({ onRunHere, onExploreDemo }: StartupLinkHandlers): () => void {
+  let isOver = false;
+
+  function startWith(link: string | null): void {
+    if (isOver) return;
+    if (!isExploreDemoDeepLink(link) && !isRunHereLink(link)) return;
+    isOver = true;
+    if (isRunHereLink(link)) onRunHere();
+    else onExploreDemo();
+  }
+
+  const stopListening = onLink((link) => {
+    // The device may still hand out the older link that started the app.
+    isOver = true;
+    if (isRunHereLink(link)) onRunHere();
+  });
+  startWith(readLaunchLink());
+  initialLink().then(startWith, () => undefined);
+  return () => {
+    isOver = true;
+    stopListening();
+  };
+}
+
+function readLaunchLink(): string | null {
+  try {
+    return launchLink();
+  } catch {
+    // The device does not know it without waiting.
+    return null;
+  }
+}
