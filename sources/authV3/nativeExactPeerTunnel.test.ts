@@ -186,6 +186,29 @@ test("another computer with the machine's id is refused at once", async () => {
   expect(options.accountContentKey).toEqual(new Uint8Array(32));
 });
 
+test("a cancelled start-up does not wait for a signaling service that is silent", async () => {
+  const controller = new AbortController();
+  const reason = new Error("Another profile was opened.");
+  const onClose = vi.fn();
+  const silent = await serve([
+    {
+      connect(socket) {
+        socket.on("close", onClose);
+        controller.abort(reason);
+        return true;
+      },
+    },
+  ]);
+  const opening = createNativePairedRawTunnel({
+    ...rawTunnelOptions(),
+    signalingEndpoint: silent.origin.replace("http", "ws"),
+    signal: controller.signal,
+  });
+  await expect(opening).rejects.toBe(reason);
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalled());
+  await silent.close();
+});
+
 test("bad key material is refused", async () => {
   const options = { ...rawTunnelOptions(), clientExchangePrivateKey: new Uint8Array(31) };
   await expect(createNativePairedRawTunnel(options)).rejects.toThrow(

@@ -20,6 +20,7 @@ import {
 } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import { encodeBase64Url, wipe } from "@zanvo/zoda/lib/bytes";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { installWebrtcGlobals } from "@zanvo/zoda/platform/webrtc";
 import { STARTUP_CANCELLED, withHandshakeRetry } from "./handshakeRetry";
@@ -187,8 +188,9 @@ async function attemptTunnel(
       accountPublicKey: signalingKey.publicKey,
       sign: createPairedSignalingSigner(signalingKey.privateKey),
     };
-    const mesh = await joinMesh(ends, signer, keys.clientExchangePrivateKey, report);
-    parts.unshift(() => mesh.close());
+    const joining = joinMesh(ends, signer, keys.clientExchangePrivateKey, report, signal);
+    parts.unshift(() => quietly(async () => (await joining).close()));
+    const mesh = await raceWithSignal(joining, signal, STARTUP_CANCELLED);
 
     await waitForMachineIdentity(
       mesh,
@@ -230,6 +232,7 @@ async function joinMesh(
   signer: SignalingSigner,
   exchangePrivateKey: Uint8Array,
   report: ReportError,
+  signal: AbortSignal | undefined,
 ): Promise<PeerMesh> {
   const signalingAuth = await preparePairedSignalingAuth(signer);
   let iceServers: readonly IceServer[] | undefined;
@@ -238,6 +241,8 @@ async function joinMesh(
   } catch (error) {
     report("TURN credentials unavailable; trying direct WebRTC", error);
   }
+  // The keys are gone by now.
+  throwIfAborted(signal, STARTUP_CANCELLED);
   return createPeerMesh({
     deviceId: clientDeviceId,
     baseUrl: signalingEndpoint,
@@ -255,6 +260,7 @@ async function joinMesh(
       keyExchangePublicKey: encodeBase64Url(deriveX25519PublicKey(exchangePrivateKey)),
     },
     onError: report,
+    signal,
   });
 }
 

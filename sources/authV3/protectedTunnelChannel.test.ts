@@ -30,6 +30,7 @@ let peerListeners = createListeners<[string, never]>();
 let messageListeners = createListeners<[string, Uint8Array<ArrayBuffer>]>();
 let isConnected = true;
 let sent: string[] = [];
+let refused: string[] = [];
 let outbox: Uint8Array[] = [];
 let onFrame = vi.fn<(frame: Uint8Array) => void>();
 let computer: ComputerChannel;
@@ -49,6 +50,7 @@ beforeEach(async () => {
   messageListeners = createListeners();
   isConnected = true;
   sent = [];
+  refused = [];
   outbox = [];
   report.mockClear();
   onFrame = vi.fn();
@@ -74,9 +76,8 @@ async function open(changes: Partial<ProtectedTunnelBinding> = {}, timeoutMs?: n
       onMessage: messageListeners.subscribe,
       getConnectedPeers: () => (isConnected ? ["machine"] : []),
       send(_deviceId, message) {
-        if (!isConnected) return false;
-        sent.push(message as string);
-        return true;
+        (isConnected ? sent : refused).push(message as string);
+        return isConnected;
       },
     },
     machineDeviceId: "machine",
@@ -299,6 +300,18 @@ test("the computer hears one hello, and none for a tunnel that is not its own", 
   peerListeners.emit("machine", undefined as never);
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   expect(() => computer.receive(Buffer.from(sent[0] ?? ""))).toThrow("for another tunnel");
+});
+
+test("a hello that could not leave is made up for at the next announcement", async () => {
+  isConnected = false;
+  const client = await open();
+  peerListeners.emit("machine", undefined as never);
+  await vi.waitFor(() => expect(refused).toHaveLength(1));
+  isConnected = true;
+  peerListeners.emit("machine", undefined as never);
+  await greetComputer();
+  deliverAll();
+  await client.authenticated;
 });
 
 test("a frame that could not leave uses up no number", async () => {

@@ -10,6 +10,7 @@ import {
   randomBytes,
   sealAead,
 } from "@zanvo/zoda/platform/crypto";
+import { HANDSHAKE_TIMED_OUT } from "./handshakeRetry";
 import { ProtectedFrameReceiveWindow } from "./protectedFrameReceiveWindow";
 import {
   asBinaryFrame,
@@ -104,7 +105,9 @@ export async function createProtectedTunnelClient(
     if (clientNonce || outcome !== "pending") return;
     clientNonce = randomBytes(HANDSHAKE_NONCE_BYTES);
     const hello = await writeHello(binding, handshakeKeys, clientNonce);
-    if (outcome === "pending") peerMesh.send(machineDeviceId, hello);
+    if (outcome !== "pending") return;
+    // A hello that could not leave makes way for that of the next announcement.
+    if (!peerMesh.send(machineDeviceId, hello)) clientNonce = null;
   }
 
   async function takeWelcome(welcome: UnknownRecord, sentNonce: Uint8Array): Promise<void> {
@@ -193,7 +196,7 @@ export async function createProtectedTunnelClient(
     const message = writeJsonFrame({ sequence, streamId, nonce, ciphertext });
     wipe(nonce, ciphertext);
     // The machine waits for every number in turn, so one is used up only by a frame that went out.
-    if (peerMesh.send(machineDeviceId, message) === false) {
+    if (!peerMesh.send(machineDeviceId, message)) {
       throw new Error("The machine is not connected.");
     }
     lastSentSequence = sequence;
@@ -210,7 +213,7 @@ export async function createProtectedTunnelClient(
   }
 
   const timer = setTimeout(
-    () => failHandshake(new Error("Timed out waiting for the daemon protected-channel handshake.")),
+    () => failHandshake(new Error(HANDSHAKE_TIMED_OUT)),
     options.timeoutMs ?? HANDSHAKE_LIMIT_MS,
   );
   const stopListening = [

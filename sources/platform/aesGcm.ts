@@ -1,4 +1,4 @@
-import { decodeBase64, encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { concatBytes, decodeBase64, encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { randomBytes } from "./crypto";
 import { subtle } from "./subtle";
 
@@ -29,12 +29,9 @@ export async function openAesGcmKey(keyText: string): Promise<AesGcmKey> {
   const decoder = new TextDecoder();
 
   async function seal(plaintext: string): Promise<Bytes> {
-    const iv = freshNonce();
+    const iv = randomBytes(NONCE_BYTES);
     const ciphertext = await subtle.encrypt({ name: "AES-GCM", iv }, key, encodeUtf8(plaintext));
-    const sealed = new Uint8Array(NONCE_BYTES + ciphertext.byteLength);
-    sealed.set(iv);
-    sealed.set(new Uint8Array(ciphertext), NONCE_BYTES);
-    return sealed;
+    return concatBytes(iv, new Uint8Array(ciphertext));
   }
 
   async function open(sealed: Uint8Array): Promise<string> {
@@ -53,9 +50,4 @@ export async function openAesGcmKey(keyText: string): Promise<AesGcmKey> {
       return open(bytes);
     },
   };
-}
-
-/** The browser's own source: libsodium asks it for each single byte, which takes longer than sealing a message. */
-function freshNonce(): Bytes {
-  return globalThis.crypto?.getRandomValues(new Uint8Array(NONCE_BYTES)) ?? randomBytes(NONCE_BYTES);
 }

@@ -1,0 +1,89 @@
+import type { DecryptedSessionMessage } from "./sessionMessages";
+
+const MAX_ENTRIES = 1000;
+
+/** Decrypted values of all sessions of one account, so that showing a list again decrypts nothing. */
+export class EncryptionCache {
+  private readonly agentStates = new RecentValues<unknown>();
+  private readonly metadata = new RecentValues<unknown>();
+  private readonly messages = new RecentValues<DecryptedSessionMessage>();
+
+  getCachedAgentState(sessionId: string, version: number): unknown {
+    return this.agentStates.get(versionKey(sessionId, version));
+  }
+
+  setCachedAgentState(sessionId: string, version: number, value: unknown): void {
+    this.agentStates.set(versionKey(sessionId, version), value);
+  }
+
+  getCachedMetadata(sessionId: string, version: number): unknown {
+    return this.metadata.get(versionKey(sessionId, version));
+  }
+
+  setCachedMetadata(sessionId: string, version: number, value: unknown): void {
+    this.metadata.set(versionKey(sessionId, version), value);
+  }
+
+  getCachedMessage(messageId: string): DecryptedSessionMessage | null {
+    return this.messages.get(messageId);
+  }
+
+  setCachedMessage(messageId: string, value: DecryptedSessionMessage): void {
+    this.messages.set(messageId, value);
+  }
+
+  /** Messages stay: their keys do not name the session. */
+  clearSessionCache(sessionId: string): void {
+    this.agentStates.deleteWithPrefix(versionKey(sessionId, ""));
+    this.metadata.deleteWithPrefix(versionKey(sessionId, ""));
+  }
+
+  clearAll(): void {
+    for (const values of [this.agentStates, this.metadata, this.messages]) values.clear();
+  }
+
+  getStats(): { agentStates: number; metadata: number; messages: number; totalEntries: number } {
+    const agentStates = this.agentStates.size;
+    const metadata = this.metadata.size;
+    const messages = this.messages.size;
+    return { agentStates, metadata, messages, totalEntries: agentStates + metadata + messages };
+  }
+}
+
+function versionKey(sessionId: string, version: number | ""): string {
+  return `${sessionId}:${version}`;
+}
+
+/** Keeps the values used last. A `Map` holds its keys in the order of insertion, the oldest first. */
+class RecentValues<Value> {
+  private readonly values = new Map<string, Value>();
+
+  get size(): number {
+    return this.values.size;
+  }
+
+  get(key: string): Value | null {
+    const value = this.values.get(key);
+    if (value === undefined) return null;
+    this.set(key, value);
+    return value;
+  }
+
+  set(key: string, value: Value): void {
+    this.values.delete(key);
+    this.values.set(key, value);
+    if (this.values.size <= MAX_ENTRIES) return;
+    for (const oldest of this.values.keys()) {
+      this.values.delete(oldest);
+      return;
+    }
+  }
+
+  deleteWithPrefix(prefix: string): void {
+    for (const key of this.values.keys()) if (key.startsWith(prefix)) this.values.delete(key);
+  }
+
+  clear(): void {
+    this.values.clear();
+  }
+}

@@ -1,0 +1,120 @@
+import { isRecord } from "@zanvo/zoda/lib/records";
+import { decodeBase64, encodeBase64 } from "./codecs";
+import type { EncryptionCache } from "./encryptionCache";
+import type { RecordEncryptor } from "./recordEncryptors";
+import type { DecryptedSessionMessage, EncryptedSessionMessage } from "./sessionMessages";
+
+/** The records of one session. Sealed, they travel as standard base64 text. */
+export class SessionEncryption {
+  constructor(
+    readonly sessionId: string,
+    private readonly encryptor: RecordEncryptor,
+    private readonly cache: EncryptionCache,
+  ) {}
+
+  /** One result for each row, in the order of the rows. */
+  async decryptMessages(
+    rows: readonly (EncryptedSessionMessage | null | undefined)[],
+  ): Promise<(DecryptedSessionMessage | null)[]> {
+    const messages: (DecryptedSessionMessage | null)[] = rows.map(() => null);
+    const sealed: { index: number; row: EncryptedSessionMessage; bytes: Uint8Array }[] = [];
+    for (const [index, row] of rows.entries()) {
+      if (!row) continue;
+      const cached = this.cache.getCachedMessage(row.id);
+      const bytes = cached ? null : sealedRecord(row.content);
+      if (bytes) sealed.push({ index, row, bytes });
+      else messages[index] = cached ?? this.keepMessage(row, null);
+    }
+    if (sealed.length === 0) return messages;
+
+    const records = await this.encryptor.decrypt(sealed.map(({ bytes }) => bytes));
+    for (const [position, { index, row }] of sealed.entries()) {
+      messages[index] = this.keepMessage(row, records[position] ?? null);
+    }
+    return messages;
+  }
+
+  async decryptMessage(
+    row: EncryptedSessionMessage | null | undefined,
+  ): Promise<DecryptedSessionMessage | null> {
+    const [message] = await this.decryptMessages([row]);
+    return message ?? null;
+  }
+
+  encryptRawRecord(record: object): Promise<string> {
+    return this.encryptRecord(record);
+  }
+
+  encryptRaw(record: object): Promise<string> {
+    return this.encryptRecord(record);
+  }
+
+  encryptMetadata(metadata: object): Promise<string> {
+    return this.encryptRecord(metadata);
+  }
+
+  encryptAgentState(agentState: object): Promise<string> {
+    return this.encryptRecord(agentState);
+  }
+
+  async decryptRaw(ciphertext: string): Promise<unknown> {
+    try {
+      return await this.decryptRecord(ciphertext);
+    } catch {
+      return null;
+    }
+  }
+
+  /** Null when it does not decrypt; the next call tries again. */
+  async decryptMetadata(version: number, ciphertext: string): Promise<unknown> {
+    const cached = this.cache.getCachedMetadata(this.sessionId, version);
+    if (cached !== null) return cached;
+    const metadata = await this.decryptRecord(ciphertext);
+    if (metadata !== null) this.cache.setCachedMetadata(this.sessionId, version, metadata);
+    return metadata;
+  }
+
+  /**
+   * An empty record when there is none or it does not decrypt. Never write that one back: it would
+   * replace a state that another client can still read.
+   */
+  async decryptAgentState(
+    version: number,
+    ciphertext: string | null | undefined,
+  ): Promise<unknown> {
+    if (!ciphertext) return {};
+    const cached = this.cache.getCachedAgentState(this.sessionId, version);
+    if (cached !== null) return cached;
+    const agentState = await this.decryptRecord(ciphertext);
+    if (agentState === null) return {};
+    this.cache.setCachedAgentState(this.sessionId, version, agentState);
+    return agentState;
+  }
+
+  private async encryptRecord(record: object): Promise<string> {
+    const [sealed] = await this.encryptor.encrypt([record]);
+    return encodeBase64(sealed as Uint8Array);
+  }
+
+  private async decryptRecord(ciphertext: string): Promise<unknown> {
+    const [record] = await this.encryptor.decrypt([decodeBase64(ciphertext)]);
+    return record ?? null;
+  }
+
+  /** Failures are kept as well, so that a damaged message costs a single try. */
+  private keepMessage(row: EncryptedSessionMessage, content: unknown): DecryptedSessionMessage {
+    const { id, seq, localId = null, createdAt } = row;
+    const message = { id, seq, localId, content, createdAt };
+    this.cache.setCachedMessage(id, message);
+    return message;
+  }
+}
+
+function sealedRecord(content: unknown): Uint8Array | null {
+  if (!isRecord(content) || content.t !== "encrypted" || typeof content.c !== "string") return null;
+  try {
+    return decodeBase64(content.c);
+  } catch {
+    return null;
+  }
+}

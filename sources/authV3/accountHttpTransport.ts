@@ -1,0 +1,91 @@
+import {
+  getZanvoNativeAccountHttpTransport,
+  isDesktopShell,
+  type NativeAccountHttpRequest,
+  type NativeAccountHttpResult,
+  type NativeAccountHttpTransport,
+  zanvoNativeAccountHttpFetch,
+} from "@zanvo/zoda/desktop/desktopShell";
+import { raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { decodeBase64, encodeBase64 } from "@zanvo/zoda/lib/bytes";
+
+/**
+ * A page that the desktop shell serves from its own scheme shares no origin, and so no cookies, with
+ * the account server. There the shell sends the account requests and keeps their cookies to itself.
+ */
+
+const MAX_BODY_BYTES = 64 * 1024 * 1024;
+const MAX_BODY_BASE64_LENGTH = Math.ceil(MAX_BODY_BYTES / 3) * 4;
+const STATUSES_WITHOUT_BODY = [204, 205, 304];
+const SECRET_HEADERS = ["set-cookie", "cookie", "authorization"];
+
+const ABORTED = "Account request aborted.";
+const RESPONSE_TOO_LARGE = "Account response exceeds the native transport limit.";
+
+let shellTransport: Promise<NativeAccountHttpTransport | null> | undefined;
+
+/** Null where the page's own HTTP client serves. The shell is asked once; its failure lasts as well. */
+export async function getAccountHttpTransport(): Promise<NativeAccountHttpTransport | null> {
+  const scheme = pageLocation()?.protocol;
+  if (!isDesktopShell() || scheme === "http:" || scheme === "https:") return null;
+  shellTransport ??= getZanvoNativeAccountHttpTransport();
+  return shellTransport;
+}
+
+/** Gives the shell's answer as it came, with its cookies: hand it to the session worker, never log it. */
+export async function sendNativeAccountHttp(
+  request: NativeAccountHttpRequest,
+): Promise<NativeAccountHttpResult> {
+  const transport = await getAccountHttpTransport();
+  if (!transport || new URL(request.url).origin !== transport.origin) {
+    throw new Error("Native account requests cannot leave the configured cell origin.");
+  }
+  return zanvoNativeAccountHttpFetch(request);
+}
+
+/** The answer as the page may see it. */
+export function nativeAccountHttpResponse({
+  status,
+  headers,
+  bodyBase64,
+}: NativeAccountHttpResult): Response {
+  if (bodyBase64.length > MAX_BODY_BASE64_LENGTH) throw new Error(RESPONSE_TOO_LARGE);
+  const body = decodeBase64(bodyBase64);
+  if (!body) throw new Error("Account response is not valid base64.");
+  if (body.length > MAX_BODY_BYTES) throw new Error(RESPONSE_TOO_LARGE);
+  return new Response(STATUSES_WITHOUT_BODY.includes(status) ? null : body, {
+    status,
+    headers: headers
+      .filter(([name]) => !SECRET_HEADERS.includes(name.toLowerCase()))
+      .map(([name, value]): [string, string] => [name, value]),
+  });
+}
+
+/** The platform's `fetch`, except for what the desktop shell sends in its place. */
+export async function accountFetch(
+  input: RequestInfo | URL,
+  init: RequestInit = {},
+): Promise<Response> {
+  const transport = await getAccountHttpTransport();
+  const url = new URL(input instanceof Request ? input.url : input, pageLocation()?.href);
+  if (url.origin !== transport?.origin) return fetch(input, init);
+
+  const request = new Request(input instanceof Request ? input : url, init);
+  throwIfAborted(request.signal, ABORTED);
+  const body = new Uint8Array(await request.arrayBuffer());
+  if (body.length > MAX_BODY_BYTES) {
+    throw new Error("Account request exceeds the native transport limit.");
+  }
+  const answer = sendNativeAccountHttp({
+    url: request.url,
+    method: request.method,
+    headers: [...request.headers],
+    bodyBase64: body.length > 0 ? encodeBase64(body) : null,
+    credentials: request.credentials === "include" ? "include" : "omit",
+  });
+  return nativeAccountHttpResponse(await raceWithSignal(answer, request.signal, ABORTED));
+}
+
+function pageLocation(): Location | undefined {
+  return globalThis.location;
+}

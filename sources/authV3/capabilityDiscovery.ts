@@ -1,0 +1,130 @@
+import { abortError, abortReason, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { accountFetch } from "./accountHttpTransport";
+import { accountRefusal, normalizeAccountServerUrl } from "./browserAccountRequests";
+import {
+  AUTH_V3_PROTOCOL_VERSION,
+  type AuthV3Capabilities,
+  readAnswerBody,
+  readCommonCapabilities,
+  readProtocolVersions,
+} from "./capabilities";
+
+export interface CapabilityDiscoveryOptions {
+  /** For the answer and its body together. Only a finite number from 0 on is a limit. */
+  readonly timeoutMs?: number | undefined;
+  readonly signal?: AbortSignal | null | undefined;
+  readonly onTrace?: ((event: CapabilityTraceEvent) => void) | undefined;
+}
+
+export interface CapabilityTraceEvent {
+  readonly phase: "request-start" | "response" | "body-start" | "capabilities";
+  /** Missing only at the start. */
+  readonly status?: number;
+  /** The last phase tells these two. */
+  readonly mobileUiApiVersion?: number | undefined;
+  readonly canServeMobileUi?: boolean | undefined;
+  /** Since the start of the discovery. */
+  readonly elapsedMs: number;
+}
+
+export class AuthV3CapabilitiesTimeoutError extends Error {
+  override readonly name = "AuthV3CapabilitiesTimeoutError";
+
+  constructor(readonly phase: "fetch" | "body") {
+    super(`Auth V3 capability discovery timed out during ${phase}.`);
+  }
+}
+
+const CANCELLED = "Capability discovery was cancelled.";
+
+/**
+ * Reads what an account server says of itself. The secret of a pairing offer lets a device in that
+ * has no account there yet.
+ */
+export async function discoverAuthV3Capabilities(
+  serverUrl: string,
+  fetchImpl: typeof fetch = accountFetch,
+  pairingCapability?: string,
+  { timeoutMs, signal, onTrace }: CapabilityDiscoveryOptions = {},
+): Promise<AuthV3Capabilities> {
+  const server = normalizeAccountServerUrl(serverUrl);
+  const startedAt = Date.now();
+  let phase: "fetch" | "body" = "fetch";
+  if (signal?.aborted) throw abortError(CANCELLED);
+
+  const trace = (event: Omit<CapabilityTraceEvent, "elapsedMs">): void => {
+    try {
+      onTrace?.({ ...event, elapsedMs: Math.max(0, Date.now() - startedAt) });
+    } catch {
+      // Whoever watches must not be able to end the discovery.
+    }
+  };
+  const hasLimit = timeoutMs !== undefined && Number.isFinite(timeoutMs) && timeoutMs >= 0;
+  const cancellation = linkAbort(
+    [signal],
+    hasLimit
+      ? { milliseconds: timeoutMs, reason: () => new AuthV3CapabilitiesTimeoutError(phase) }
+      : undefined,
+  );
+  try {
+    trace({ phase: "request-start" });
+    const request = fetchImpl(`${server}/v3/capabilities`, {
+      method: "GET",
+      headers: {
+        Accept: "application/json",
+        ...(pairingCapability && { "X-Zanvo-Pairing-Capability": pairingCapability }),
+      },
+      cache: "no-store",
+      signal: cancellation.signal,
+    });
+    const response = await raceWithSignal(request, cancellation.signal);
+    const { status } = response;
+    trace({ phase: "response", status });
+    phase = "body";
+    trace({ phase: "body-start", status });
+    const document = await raceWithSignal(readAnswerBody(response), cancellation.signal);
+    if (!response.ok) throw accountRefusal("Server discovery failed", status, document);
+
+    const capabilities = readCapabilityDocument(document, server);
+    const { mobileUiApiVersion, canServeMobileUi } = capabilities;
+    trace({ phase: "capabilities", status, mobileUiApiVersion, canServeMobileUi });
+    return capabilities;
+  } catch (error) {
+    // An aborted request fails in the HTTP client's own words.
+    throw cancellation.signal.aborted ? abortReason(cancellation.signal, CANCELLED) : error;
+  } finally {
+    cancellation.release();
+  }
+}
+
+function readCapabilityDocument(document: unknown, server: string): AuthV3Capabilities {
+  if (!isRecord(document) || typeof document.serverIdentity !== "string") {
+    throw new Error("Server returned an invalid Auth V3 capability document.");
+  }
+  const protocolVersions = readProtocolVersions(document).filter(Number.isFinite);
+  if (!protocolVersions.includes(AUTH_V3_PROTOCOL_VERSION)) {
+    throw new Error("This server does not support Auth V3.");
+  }
+  const { serverKeyReplaced, qaBuild, qaRevision } = document;
+  return {
+    serverIdentity: document.serverIdentity,
+    protocolVersions,
+    directEndpoint: untrimmedText(document, "directEndpoint") ?? server,
+    signalingEndpoint: untrimmedText(document, "signalingEndpoint"),
+    ...readCommonCapabilities(document),
+    serverKeyReplaced:
+      isRecord(serverKeyReplaced) && typeof serverKeyReplaced.identityKept === "boolean"
+        ? { identityKept: serverKeyReplaced.identityKept }
+        : undefined,
+    qaBuild: qaBuild === true ? true : undefined,
+    qaRevision:
+      typeof qaRevision === "string" && /^[0-9a-f]{40}$/.test(qaRevision) ? qaRevision : undefined,
+  };
+}
+
+/** The member as sent, when it is a text that is not blank. */
+function untrimmedText(document: UnknownRecord, name: string): string | null {
+  const value = document[name];
+  return typeof value === "string" && value.trim() ? value : null;
+}
