@@ -39,9 +39,9 @@ export async function writeAccountSnapshot(
   key: Uint8Array,
   snapshot: unknown,
 ): Promise<void> {
+  const plaintext = encodeUtf8(JSON.stringify({ profileId, snapshot }));
   // The caller may wipe its key while this still waits.
   const ownKey = Uint8Array.from(key);
-  const plaintext = encodeUtf8(JSON.stringify({ profileId, snapshot }));
   try {
     await cryptoReady();
     const file = snapshotFile(profileId);

@@ -50,7 +50,7 @@ export interface AuthV3AccountResult {
   readonly material: AccountSessionMaterial;
 }
 
-/** The new keys of this installation. Wipe them when the flow ends. */
+/** The new keys of this installation. */
 export interface BrowserDeviceKeys {
   readonly signingSeed: Uint8Array;
   readonly signing: KeyPair;
@@ -61,22 +61,28 @@ export interface BrowserDeviceKeys {
   readonly keyExchangePublicKey: string;
 }
 
-export function createBrowserDeviceKeys(): BrowserDeviceKeys {
+/**
+ * Runs a flow on new keys for this installation. They are wiped when it ends, and with them all that
+ * the flow has put among the secrets.
+ */
+export async function withBrowserDeviceKeys<Result>(
+  flow: (device: BrowserDeviceKeys, secrets: Uint8Array[]) => Promise<Result>,
+): Promise<Result> {
   const signingSeed = randomBytes(32);
   const signing = signingKeyPair(signingSeed);
   const exchange = exchangeKeyPair();
-  return {
-    signingSeed,
-    signing,
-    exchange,
-    cacheKey: randomBytes(32),
-    signingPublicKey: encodeBase64(signing.publicKey),
-    keyExchangePublicKey: encodeBase64(exchange.publicKey),
-  };
-}
-
-export function wipeBrowserDeviceKeys(keys: BrowserDeviceKeys): void {
-  wipe(keys.signingSeed, keys.signing.privateKey, keys.exchange.privateKey, keys.cacheKey);
+  const cacheKey = randomBytes(32);
+  const secrets = [signingSeed, signing.privateKey, exchange.privateKey, cacheKey];
+  const signingPublicKey = encodeBase64(signing.publicKey);
+  const keyExchangePublicKey = encodeBase64(exchange.publicKey);
+  try {
+    return await flow(
+      { signingSeed, signing, exchange, cacheKey, signingPublicKey, keyExchangePublicKey },
+      secrets,
+    );
+  } finally {
+    wipe(...secrets);
+  }
 }
 
 /** For an account that the server has not let this device into yet. */

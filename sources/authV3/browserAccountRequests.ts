@@ -6,7 +6,7 @@ import { isAccountServerTransportAllowed } from "./serverUrlPolicy";
 const MAX_LABEL_LENGTH = 120;
 
 /** Not a number where the server names no time. */
-const timeSchema = v.pipe(v.optional(v.unknown()), v.transform(Number));
+const timeSchema = v.pipe(v.optional(v.unknown(), Number.NaN), v.transform(Number));
 
 const createdAccountSchema = v.object({
   serverIdentity: v.string(),

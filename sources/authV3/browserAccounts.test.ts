@@ -1,7 +1,9 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { UnknownRecord } from "@zanvo/zoda/lib/records";
-import { beforeEach, expect, test } from "vitest";
+import type { KeyPair } from "@zanvo/zoda/platform/crypto";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createProofChecker } from "../../dev/platform/proofs";
+import { readCreatedAccount } from "./browserAccountRequests";
 import { createAuthV3Account, recoverAuthV3Account } from "./browserAccounts";
 import {
   BROWSER_ACCOUNT_CREATION_TAG,
@@ -9,6 +11,29 @@ import {
   RECOVERY_BUNDLE_STATEMENT_TAG,
 } from "./contextTags";
 import { createTestSessionAgent, type TestSessionAgent } from "./testSessionAgent";
+
+/** Every key that a flow has made or opened, as it lies in memory. */
+const keys = vi.hoisted((): Uint8Array[] => []);
+
+vi.mock("@zanvo/zoda/platform/crypto", async (importOriginal) => {
+  const crypto = await importOriginal<typeof import("@zanvo/zoda/platform/crypto")>();
+  const watch = <Bytes extends Uint8Array | null>(bytes: Bytes): Bytes => {
+    // Nonces and ids are shorter.
+    if (bytes && bytes.length >= 32) keys.push(bytes);
+    return bytes;
+  };
+  const watchPair = (pair: KeyPair): KeyPair => {
+    watch(pair.privateKey);
+    return pair;
+  };
+  return {
+    ...crypto,
+    randomBytes: (length: number) => watch(crypto.randomBytes(length)),
+    signingKeyPair: (seed: Uint8Array) => watchPair(crypto.signingKeyPair(seed)),
+    exchangeKeyPair: () => watchPair(crypto.exchangeKeyPair()),
+    openAead: (...sealed: Parameters<typeof crypto.openAead>) => watch(crypto.openAead(...sealed)),
+  };
+});
 
 const SERVER = "https://host.example";
 const SESSION = {
@@ -32,6 +57,11 @@ beforeEach(() => {
   account = {};
   changes = {};
   agent = createTestSessionAgent();
+});
+
+afterEach(() => {
+  // However the flows of a test have ended, none may leave a key behind.
+  expect(keys.splice(0).filter((key) => key.some((byte) => byte !== 0))).toEqual([]);
 });
 
 const proofs = createProofChecker();
@@ -216,6 +246,15 @@ test("a recovery that fails gives the session up from the discovery on", async (
   await expect(recover()).rejects.toThrow(
     "Server returned a different account identity during recovery.",
   );
+});
+
+test("a time that the server does not name is not a number", async () => {
+  const answer = Response.json({ ...session, idleExpiresAtMs: "12" });
+  expect(await readCreatedAccount(answer)).toEqual({
+    ...session,
+    idleExpiresAtMs: 12,
+    absoluteExpiresAtMs: Number.NaN,
+  });
 });
 
 test("a refusal carries the server's own words", async () => {

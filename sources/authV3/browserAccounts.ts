@@ -1,4 +1,4 @@
-import { encodeBase64, encodeBase64Url, wipe } from "@zanvo/zoda/lib/bytes";
+import { encodeBase64, encodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import { cryptoReady, randomBytes } from "@zanvo/zoda/platform/crypto";
 import { accountFetch } from "./accountHttpTransport";
 import type { AccountSessionMaterial } from "./accountSessionAgentTypes";
@@ -7,11 +7,10 @@ import {
   abortSessionOnFailure,
   type BrowserAccountOptions,
   type BrowserDeviceKeys,
-  createBrowserDeviceKeys,
   finalMaterial,
   newBrowserProfile,
   pendingMaterial,
-  wipeBrowserDeviceKeys,
+  withBrowserDeviceKeys,
 } from "./browserAccountRecords";
 import {
   installationLabel,
@@ -52,12 +51,11 @@ export async function createAuthV3Account(
   const accountName = required(options.accountName, "Account name");
   const { serverIdentity } = await discoverAuthV3Capabilities(serverUrl, fetchImpl);
 
-  const device = createBrowserDeviceKeys();
-  const { signingPublicKey, keyExchangePublicKey } = device;
-  const contentKey = randomBytes(32);
-  const recoverySeed = randomBytes(32);
-  const secrets: Uint8Array[] = [contentKey, recoverySeed];
-  try {
+  return withBrowserDeviceKeys(async (device, secrets) => {
+    const { signingPublicKey, keyExchangePublicKey } = device;
+    const contentKey = randomBytes(32);
+    const recoverySeed = randomBytes(32);
+    secrets.push(contentKey, recoverySeed);
     const recovery = await deriveRecoveryKeys(recoverySeed, sha256Bytes);
     secrets.push(recovery.signingPrivateKey, recovery.encryptionKey);
     const recoveryCredentialId = `rcv_${encodeBase64Url(randomBytes(18))}`;
@@ -72,7 +70,7 @@ export async function createAuthV3Account(
     const account = { serverUrl, serverIdentity, accountId, accountName, protection };
     const pending = pendingMaterial(device, contentKey, account);
 
-    return await abortSessionOnFailure(agent, async () => {
+    return abortSessionOnFailure(agent, async () => {
       const proof = await agent.prepareSession(pending);
       const accountTimestampMs = Date.now();
       const url = `${serverUrl}/v3/auth/accounts`;
@@ -109,10 +107,7 @@ export async function createAuthV3Account(
       const material = finalMaterial(pending, created.accountId);
       return recoverableResult(options, device, material, recoverySeed);
     });
-  } finally {
-    wipeBrowserDeviceKeys(device);
-    wipe(...secrets);
-  }
+  });
 }
 
 export interface AuthV3RecoveryOptions extends AuthV3AccountOptions {
@@ -133,11 +128,10 @@ export async function recoverAuthV3Account(
   const recoverySeed = parseRecoveryKey(options.recoveryKey);
   const revokeExistingSessions = options.revokeExistingSessions === true;
 
-  const device = createBrowserDeviceKeys();
-  const { signingPublicKey, keyExchangePublicKey } = device;
-  const secrets: Uint8Array[] = [recoverySeed];
-  try {
-    return await abortSessionOnFailure(agent, async () => {
+  return withBrowserDeviceKeys((device, secrets) => {
+    const { signingPublicKey, keyExchangePublicKey } = device;
+    secrets.push(recoverySeed);
+    return abortSessionOnFailure(agent, async () => {
       const { serverIdentity } = await discoverAuthV3Capabilities(serverUrl, fetchImpl);
       const recovery = await deriveRecoveryKeys(recoverySeed, sha256Bytes);
       secrets.push(recovery.signingPrivateKey, recovery.encryptionKey);
@@ -196,10 +190,7 @@ export async function recoverAuthV3Account(
       const material = finalMaterial(pending, accountId);
       return recoverableResult(options, device, material, recoverySeed);
     });
-  } finally {
-    wipeBrowserDeviceKeys(device);
-    wipe(...secrets);
-  }
+  });
 }
 
 async function recoverableResult(

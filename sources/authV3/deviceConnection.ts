@@ -20,11 +20,10 @@ import {
   type AuthV3AccountResult,
   abortSessionOnFailure,
   type BrowserAccountOptions,
-  createBrowserDeviceKeys,
   finalMaterial,
   newBrowserProfile,
   pendingMaterial,
-  wipeBrowserDeviceKeys,
+  withBrowserDeviceKeys,
 } from "./browserAccountRecords";
 import {
   installationLabel,
@@ -77,12 +76,10 @@ export async function connectAuthV3Device(
     );
   }
 
-  const device = createBrowserDeviceKeys();
-  const { signingPublicKey, keyExchangePublicKey } = device;
-  const label = installationLabel();
-  const secrets: Uint8Array[] = [];
-  try {
-    return await abortSessionOnFailure(agent, async () => {
+  return withBrowserDeviceKeys((device, secrets) => {
+    const { signingPublicKey, keyExchangePublicKey } = device;
+    const label = installationLabel();
+    return abortSessionOnFailure(agent, async () => {
       const sealedBundle = await claimUntilApproved(options, fetchImpl, {
         signingPublicKey,
         keyExchangePublicKey,
@@ -137,10 +134,7 @@ export async function connectAuthV3Device(
         material,
       };
     });
-  } finally {
-    wipeBrowserDeviceKeys(device);
-    wipe(...secrets);
-  }
+  });
 }
 
 /** A refusal fails with the sentence that the person is shown. */

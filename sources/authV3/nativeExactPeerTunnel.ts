@@ -241,7 +241,7 @@ async function joinMesh(
   } catch (error) {
     report("TURN credentials unavailable; trying direct WebRTC", error);
   }
-  // The keys are gone by now.
+  // A cancelled start-up has wiped its keys by now.
   throwIfAborted(signal, STARTUP_CANCELLED);
   return createPeerMesh({
     deviceId: clientDeviceId,

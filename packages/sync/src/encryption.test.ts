@@ -7,6 +7,9 @@ import {
   Encryption,
   EncryptionCache,
   encodeBase64,
+  encodeUTF8,
+  encryptBox,
+  getPublicKeyForBox,
   SessionEncryption,
 } from "./index";
 
@@ -134,9 +137,12 @@ test("a registered session keeps its encryption, and one without a key fails", a
 test("a fork's records open with the data key that travels beside them", async () => {
   const fork = await account.createConversationForkEncryption();
   const [, second] = await fork.encryptRecords([{ text: "one" }, { text: "two" }]);
+  const unwrap = vi.spyOn(account, "decryptEncryptionKey");
   expect(await account.decryptAccountRaw(fork.dataEncryptionKey, second as string)).toEqual({
     text: "two",
   });
+  // Nobody needs the bare key any more.
+  expect(await unwrap.mock.results[0]?.value).toEqual(new Uint8Array(32));
   expect(await account.decryptAccountRaw("*", second as string)).toBeNull();
   const other = await Encryption.create(randomBytes(32));
   expect(await other.decryptAccountRaw(fork.dataEncryptionKey, second as string)).toBeNull();
@@ -147,6 +153,11 @@ test("boxed records open with their seed alone", async () => {
   const sealed = await new BoxEncryption(seed).encrypt([{ text: "one" }, [2]]);
   expect(await new BoxEncryption(seed).decrypt(sealed)).toEqual([{ text: "one" }, [2]]);
   expect(await new BoxEncryption(randomBytes(32)).decrypt(sealed)).toEqual([null, null]);
+
+  const noRecord = encryptBox(encodeUTF8("private words"), getPublicKeyForBox(seed));
+  await expect(new BoxEncryption(seed).decrypt([noRecord])).rejects.toThrow(
+    new Error("The decrypted record is not valid JSON."),
+  );
 });
 
 test("the cache drops what was used least recently", () => {

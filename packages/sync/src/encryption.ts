@@ -96,7 +96,9 @@ export class Encryption {
   /** A record that carries its own wrapped key, such as a notice to the account. Null on any failure. */
   async decryptAccountRaw(wrappedKey: string, ciphertext: string): Promise<unknown> {
     try {
-      const encryptor = await this.openEncryption(await this.decryptEncryptionKey(wrappedKey));
+      const dataKey = await this.decryptEncryptionKey(wrappedKey);
+      const encryptor = await this.openEncryption(dataKey);
+      wipe(dataKey);
       const [record] = await encryptor.decrypt([decodeBase64(ciphertext)]);
       return record ?? null;
     } catch {

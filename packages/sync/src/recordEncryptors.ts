@@ -1,4 +1,5 @@
 import { concatBytes } from "@zanvo/zoda/lib/bytes";
+import { parseJson } from "@zanvo/zoda/lib/records";
 import { type AesGcmKey, openAesGcmKey } from "@zanvo/zoda/platform/aesGcm";
 import { exchangeKeyPairFromSeed, type KeyPair } from "@zanvo/zoda/platform/crypto";
 import { decryptBox, encryptBox } from "./anonymousBox";
@@ -66,7 +67,10 @@ export class BoxEncryption implements RecordEncryptor {
   async decrypt(sealed: readonly Uint8Array[]): Promise<unknown[]> {
     return sealed.map((box) => {
       const opened = decryptBox(box, this.#keyPair.privateKey);
-      return opened && JSON.parse(decodeUTF8(opened));
+      const record = opened && parseJson(decodeUTF8(opened));
+      // The parser's own failure would quote the decrypted text.
+      if (record === undefined) throw new Error("The decrypted record is not valid JSON.");
+      return record;
     });
   }
 }
