@@ -13,6 +13,7 @@ import type { AccountProfileHeader } from "@zanvo/zoda/authV3/profileRecords";
 import { DEFAULT_STANDALONE_SERVER_URL } from "@zanvo/zoda/authV3/serverConnectionDefaults";
 import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/sessionAgent";
 import { abortError } from "@zanvo/zoda/lib/abort";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { appConfig } from "@zanvo/zoda/platform/appConfig";
 import {
   publishedMobileUiVersionFor,
@@ -254,6 +255,7 @@ function startTrace(): Trace {
     if (!appConfig.isDevelopment) return;
     const elapsedMs = Math.max(0, Date.now() - start);
     const details = { status, mobileUiApiVersion, canServeMobileUi };
-    console.info(JSON.stringify({ tag: "mobile-ui-capability", phase, elapsedMs, ...details }));
+    const line = { tag: "mobile-ui-capability", phase, elapsedMs, ...details };
+    quietly(() => console.info(JSON.stringify(line)));
   };
 }

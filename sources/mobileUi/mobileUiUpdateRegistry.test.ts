@@ -30,8 +30,8 @@ function registration(
 }
 
 function items(): Map<string, string> {
-  const service = memorySecureItems.get("zanvo-mobile-ui") ?? new Map<string, string>();
-  memorySecureItems.set("zanvo-mobile-ui", service);
+  const service = memorySecureItems.get("") ?? new Map<string, string>();
+  memorySecureItems.set("", service);
   return service;
 }
 

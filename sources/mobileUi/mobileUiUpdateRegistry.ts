@@ -1,6 +1,6 @@
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { isRecord, ownValue, parseJson } from "@zanvo/zoda/lib/records";
-import { openSecureStore } from "@zanvo/zoda/platform/secureStore";
+import { launchItems } from "./launchItems";
 import {
   isDigest,
   isReleaseVersion,
@@ -62,7 +62,6 @@ const MAX_REGISTRATIONS = 16;
 const MAX_SERVER_IDENTITY_LENGTH = 256;
 const PUBLISHED_API_VERSION = 1;
 
-const store = openSecureStore("zanvo-mobile-ui");
 const enqueueHistoryMutation = createSerialQueue();
 
 export function createVerifiedMobileUiUpdate(update: {
@@ -106,7 +105,7 @@ export async function recordVerifiedMobileUiUpdate(
   assertRegistration(registration);
   await enqueueHistoryMutation(async () => {
     const updates = withoutRepeats([registration, ...(await readHistory())]);
-    await store.set(HISTORY_ITEM, JSON.stringify({ schemaVersion: HISTORY_SCHEMA, updates }));
+    await launchItems.set(HISTORY_ITEM, JSON.stringify({ schemaVersion: HISTORY_SCHEMA, updates }));
   });
 }
 
@@ -127,7 +126,7 @@ export async function readVerifiedMobileUiUpdate(
 }
 
 export async function clearVerifiedMobileUiUpdate(): Promise<void> {
-  await enqueueHistoryMutation(() => store.remove(HISTORY_ITEM));
+  await enqueueHistoryMutation(() => launchItems.remove(HISTORY_ITEM));
 }
 
 export function mobileUiUpdateSourceMatches(
@@ -208,7 +207,7 @@ function declaredApiVersion(metadata: unknown): unknown {
 }
 
 async function readHistory(): Promise<VerifiedMobileUiUpdate[]> {
-  const stored = parseJson((await store.get(HISTORY_ITEM)) ?? "");
+  const stored = parseJson((await launchItems.get(HISTORY_ITEM)) ?? "");
   const isList =
     isRecord(stored) && stored.schemaVersion === HISTORY_SCHEMA && Array.isArray(stored.updates);
   // An older client kept one bare registration.

@@ -9,7 +9,7 @@ import {
   setMemoryMobileUpdatesBridge,
 } from "@zanvo/zoda/platform/mobileUpdatesBridge.memory";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore.memory";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createAccountServer } from "../../dev/platform/accountServer";
 import {
   createMobileUiRelease,
@@ -17,6 +17,7 @@ import {
   type MobileUiRelease,
 } from "../../dev/platform/mobileUiRelease";
 import { createPairedMobileUpdates } from "../../dev/platform/pairedMobileUpdates";
+import { createPublishedFeed } from "../../dev/platform/publishedFeed";
 import { answer, type RunningServer, type Service, serve } from "../../dev/platform/serve";
 import { describeLaunchedMobileUi } from "./launchedMobileUi";
 import {
@@ -29,6 +30,8 @@ import {
   assertCurrentPairedMobileUiSource,
   installPairedMobileUpdateAcceptanceHandler,
 } from "./pairedBackendUpdate";
+import { MOBILE_UI_PACKAGES_ORIGIN } from "./publishedFeed";
+import { applyPublishedMobileUiUpdate } from "./publishedUpdate";
 import { installTestPhone, type TestPhone } from "./testPhone";
 
 vi.mock("@zanvo/zoda/authV3/nativeExactPeerTunnel");
@@ -47,6 +50,8 @@ const closeTunnel = vi.fn();
 beforeAll(async () => {
   server = await serve([accounts]);
 });
+
+afterEach(() => vi.unstubAllGlobals());
 
 afterAll(() => server.close());
 
@@ -141,7 +146,10 @@ test("an asset that was changed on the computer is never started", async () => {
   const spoiled = createPairedMobileUpdates({ accounts, release });
   spoiled.spoil(true);
   computer = spoiled;
-  await expect(apply()).rejects.toThrow("did not match");
+  await expect(apply()).rejects.toMatchObject({
+    message: "The backend update could not be cached. Try again.",
+    cause: { message: expect.stringContaining("SHA-256 did not match") },
+  });
   expect(await phone.start()).toBeNull();
   expect(await readVerifiedMobileUiUpdate()).toBeNull();
   expect(closeTunnel).toHaveBeenCalledOnce();
@@ -154,6 +162,23 @@ test("a manifest that leaves out a digest is refused, for the engine would not c
   expect(fetchUpdate).not.toHaveBeenCalled();
 });
 
+test("a manifest that the computer exchanges after its offer is never downloaded", async () => {
+  const { updateId } = release;
+  const offered = computer;
+  serveRelease((manifest) => manifest.replace(/"hash":"[^"]+",/, ""));
+  const exchanged = computer;
+  let manifests = 0;
+  computer = {
+    fetch(request) {
+      if (request.url.endsWith("/v3/mobile-updates")) manifests += 1;
+      return (manifests > 1 ? exchanged : offered).fetch?.(request) ?? null;
+    },
+  };
+  expect(await apply()).toBe("reloading");
+  await phone.start();
+  expect(phone.engine.updateId).toBe(updateId);
+});
+
 test("an update id in upper case is registered as it is", async () => {
   serveRelease((manifest) => manifest.replace(release.updateId, release.updateId.toUpperCase()));
   expect(await apply()).toBe("reloading");
@@ -164,7 +189,7 @@ test("a running UI from the feed becomes the computer's when that has nothing ne
   await apply();
   await phone.start();
   const { updateId, runtimeVersion } = release;
-  memorySecureItems.delete("zanvo-mobile-ui");
+  memorySecureItems.delete("");
   const source = {
     kind: "published-feed",
     sourceSha: "a".repeat(40),
@@ -219,7 +244,25 @@ test("calls for one profile share an attempt, and another profile gets its own a
   expect(phone.reloads).toBe(2);
 });
 
-test("an attempt after a cancelled one does not share its end", async () => {
+test("the published UI is fetched once the computer's is there, not through the same requests", async () => {
+  const published = createMobileUiRelease({ publisher, title: "Zanvo", runtimeVersion: "1.0.0" });
+  const feed = createPublishedFeed({
+    release: published,
+    packagesOrigin: MOBILE_UI_PACKAGES_ORIGIN,
+  });
+  vi.stubGlobal("fetch", (address: string, init: RequestInit) =>
+    answer([feed], new Request(address, init)),
+  );
+  const attempts = [apply(), applyPublishedMobileUiUpdate({ confirmDownload: false })];
+  expect(await Promise.all(attempts)).toEqual(["reloading", "reloading"]);
+
+  const sourceOf = async ({ updateId }: MobileUiRelease) =>
+    (await readVerifiedMobileUiUpdate({ updateId, runtimeVersion: "1.0.0" }))?.source.kind;
+  expect(await sourceOf(release)).toBe("paired-backend");
+  expect(await sourceOf(published)).toBe("published-feed");
+});
+
+test("an attempt goes on by itself when the one that it shares is cancelled", async () => {
   const cancel = new AbortController();
   const cancelled = apply({ signal: cancel.signal, onStatus: () => cancel.abort() });
   const next = apply();

@@ -32,6 +32,7 @@ import {
   openFetchedUpdate,
   pointEngineAt,
   readRuntimeVersion,
+  sayEngineFailure,
   verifyRunningMobileUi,
   withCancellation,
 } from "./updateAttempt";
@@ -51,6 +52,8 @@ export interface PairedAcceptanceHandler {
   readonly onStatus: (status: string) => void;
   readonly onError: (error: Error) => void;
 }
+
+const NOT_CACHED = "The backend update could not be cached. Try again.";
 
 const runAttempt = createAttemptSlot<MobileUiUpdateResult>();
 
@@ -145,7 +148,7 @@ async function installServedUpdate(
   const { check, meter } = cancellation;
   const { profileId, serverId } = profile.header;
   onStatus?.("Checking your backend for the mobile app…");
-  const offer = await updateEngine.checkForUpdate();
+  const offer = await sayEngineFailure(updateEngine.checkForUpdate(), NOT_CACHED);
   check();
   if (!offer.isAvailable && !offer.isRollBackToEmbedded) {
     await keepRunningMobileUi(serverId, check);
@@ -155,10 +158,10 @@ async function installServedUpdate(
 
   onStatus?.("Downloading Zanvo Zoda from your computer…");
   meter.start(announcedSizeOf(offer.manifest));
-  const fetched = await fetchOfferedUpdate(cancellation);
+  const fetched = await fetchOfferedUpdate(cancellation, NOT_CACHED);
   if (!fetched) return "cancelled";
   if (!fetched.isNew && !fetched.isRollBackToEmbedded) {
-    throw new Error("The backend update could not be cached. Try again.");
+    throw new Error(NOT_CACHED);
   }
   if (!fetched.isRollBackToEmbedded) {
     await registerFetched(fetched.manifest, serverId);
@@ -205,7 +208,6 @@ async function registerFetched(manifest: unknown, serverIdentity: string): Promi
   ) {
     throw new Error("The backend update identity did not match this Android runtime.");
   }
-  assertAssetDigests(manifest);
   await register(manifest.id, runtimeVersion, manifest, serverIdentity);
 }
 

@@ -25,6 +25,7 @@ export function createPairedBridgeHandler(
   agent: PairedBridgeAgent,
   transfer?: MobileUiDownloadMeter,
 ): (request: MobileUpdateBridgeRequest, path: string) => Promise<MobileUpdateAnswer> {
+  let offer: MobileUpdateAnswer | undefined;
   return async (request, path) => {
     throwIfCancelled(transfer);
     const { method } = request;
@@ -36,6 +37,11 @@ export function createPairedBridgeHandler(
         cache: "no-store",
         signal: transfer?.signal ?? null,
       });
+    if (path === MOBILE_UPDATES_PATH_PREFIX && method === "GET") {
+      // The engine asks again when it downloads, and has to get the very manifest that was looked at.
+      offer ??= await readAnswer(await fetchPath(path));
+      return offer;
+    }
     const assetKey = ASSET_PATH.exec(path)?.[1];
     if (transfer && assetKey && method === "GET" && headers.range === undefined) {
       return fetchPairedAssetInParts(assetKey, path, fetchPath, transfer);

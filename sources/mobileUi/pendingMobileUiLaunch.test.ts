@@ -51,7 +51,7 @@ beforeEach(async () => {
       return super.set(key, value);
     }
   })();
-  memorySecureItems.set("zanvo-mobile-ui", items);
+  memorySecureItems.set("", items);
 });
 
 const stored = (): unknown => JSON.parse(items.get(LAUNCH) ?? "null");

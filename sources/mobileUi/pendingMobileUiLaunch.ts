@@ -1,7 +1,7 @@
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
-import { openSecureStore } from "@zanvo/zoda/platform/secureStore";
 import * as v from "valibot";
+import { launchItems } from "./launchItems";
 import { isCandidateFeedReference } from "./publishedFeed";
 import { isDigest, isRuntimeVersion, isToken, isUpdateId } from "./valueForms";
 
@@ -51,7 +51,6 @@ const FIRST_VERSION_ITEMS = [
   "zanvo.pending-mobile-ui-candidate-launch.v1",
 ] as const;
 
-const store = openSecureStore("zanvo-mobile-ui");
 const inTurn = createSerialQueue();
 
 let writeInFlight: { readonly signature: string; readonly written: Promise<void> } | null = null;
@@ -128,9 +127,9 @@ export function consumeVerifiedMobileUiCandidateForStartup(
 }
 
 async function readRecord(): Promise<PendingMobileUiLaunch> {
-  const stored = await store.get(LAUNCH_ITEM);
+  const stored = await launchItems.get(LAUNCH_ITEM);
   if (stored !== null) return parseLaunchRecord(stored);
-  const earlier = await Promise.all(FIRST_VERSION_ITEMS.map(store.get));
+  const earlier = await Promise.all(FIRST_VERSION_ITEMS.map(launchItems.get));
   const [mode = null, runHereIntent, candidate] = earlier;
   const record = launchRecord(
     v.is(launchModeSchema, mode) ? mode : null,
@@ -142,8 +141,8 @@ async function readRecord(): Promise<PendingMobileUiLaunch> {
 }
 
 async function writeRecord(record: PendingMobileUiLaunch): Promise<void> {
-  await store.set(LAUNCH_ITEM, JSON.stringify(record));
-  for (const item of FIRST_VERSION_ITEMS) await store.remove(item).catch(() => undefined);
+  await launchItems.set(LAUNCH_ITEM, JSON.stringify(record));
+  for (const item of FIRST_VERSION_ITEMS) await launchItems.remove(item).catch(() => undefined);
 }
 
 function parseLaunchRecord(text: string): PendingMobileUiLaunch {

@@ -120,7 +120,10 @@ test.each(["pointer", "descriptor", "manifest", "asset"] as const)(
 
 test("a release signed by somebody else is refused by the engine", async () => {
   publish(createMobileUiRelease({ ...release, publisher: createPublisher() }));
-  await expect(applyPublishedMobileUiUpdate()).rejects.toThrow("Code signing verification failed");
+  await expect(applyPublishedMobileUiUpdate()).rejects.toMatchObject({
+    message: "The verified mobile UI update could not be cached for this device. Try again.",
+    cause: { message: expect.stringContaining("Code signing verification failed") },
+  });
   expect(await readVerifiedMobileUiUpdate()).toBeNull();
 });
 

@@ -35,6 +35,7 @@ import {
   pointEngineAt,
   readMobileUpdatesChannel,
   readRuntimeVersion,
+  sayEngineFailure,
   verifyRunningMobileUi,
   withCancellation,
 } from "./updateAttempt";
@@ -67,6 +68,8 @@ export interface PublishedAcceptanceHandler {
   readonly onError: (error: Error) => void;
   readonly onClear: () => void;
 }
+
+const NOT_CACHED = "The verified mobile UI update could not be cached for this device. Try again.";
 
 const runAttempt = createAttemptSlot<PublishedMobileUiUpdateResult>(() => {
   throw new Error("Another signed mobile UI update is already in progress. Try again in a moment.");
@@ -159,7 +162,7 @@ async function installRelease(
   }
 
   pointEngineAt(bridge);
-  const offer = await updateEngine.checkForUpdate();
+  const offer = await sayEngineFailure(updateEngine.checkForUpdate(), NOT_CACHED);
   check();
   if (!offer.isAvailable) {
     if (!isRunningRelease(pointer, runtimeVersion)) {
@@ -182,13 +185,11 @@ async function installRelease(
 
   onStatus?.("Downloading the signed Zanvo mobile UI…");
   meter.start(pointer.totalDownloadSizeBytes, pointer.transferSizeBytes);
-  const fetched = await fetchOfferedUpdate(cancellation);
+  const fetched = await fetchOfferedUpdate(cancellation, NOT_CACHED);
   if (!fetched) return "cancelled";
   const { isNew, manifest } = fetched;
   if (!isNew || !isManifestOf(manifest, pointer, runtimeVersion)) {
-    throw new Error(
-      "The verified mobile UI update could not be cached for this device. Try again.",
-    );
+    throw new Error(NOT_CACHED);
   }
   assertEngineManifestMatchesFeed(manifest, pointer, runtimeVersion);
   await register(manifest, pointer, runtimeVersion);
@@ -274,7 +275,7 @@ function isManifestOfFeed(
   );
 }
 
-/** An aborted signal answers no: an alert that nobody answers would keep every later attempt out. */
+/** An aborted signal ends the wait: an alert that nobody answers would keep every later attempt out. */
 function confirmDownload(
   { desktopVersion, transferSizeBytes }: MobileUiFeedPointer,
   signal: AbortSignal | undefined,

@@ -1,4 +1,5 @@
 import { abortError, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { appConfig } from "@zanvo/zoda/platform/appConfig";
 import { type FetchedUpdate, updateEngine } from "@zanvo/zoda/platform/updateEngine";
 import { BRIDGE_TOKEN_HEADER, ENGINE_HEADERS } from "@zanvo/zoda/platform/updateProtocol";
@@ -101,14 +102,26 @@ export function pointEngineAt({ token }: MobileUpdatesBridgeHandle): void {
   });
 }
 
+/** The engine speaks to developers, and of addresses on this phone. The person gets `failure` instead. */
+export async function sayEngineFailure<Answer>(
+  answer: Promise<Answer>,
+  failure: string,
+): Promise<Answer> {
+  try {
+    return await answer;
+  } catch (error) {
+    throw new Error(failure, { cause: error });
+  }
+}
+
 /** Null when the download was cancelled. */
-export async function fetchOfferedUpdate({
-  check,
-  meter,
-}: AttemptCancellation): Promise<FetchedUpdate | null> {
+export async function fetchOfferedUpdate(
+  { check, meter }: AttemptCancellation,
+  failure: string,
+): Promise<FetchedUpdate | null> {
   let fetched: FetchedUpdate | null = null;
   try {
-    fetched = await updateEngine.fetchUpdate();
+    fetched = await sayEngineFailure(updateEngine.fetchUpdate(), failure);
   } catch (error) {
     if (!meter.signal?.aborted) throw error;
   }
@@ -134,9 +147,12 @@ interface RunningAttempt<Result> {
   readonly result: Promise<Result>;
 }
 
+/** Both roads use the one engine and the one endpoint, whose requests reach every bridge that is open. */
+const inTurn = createSerialQueue();
+
 /**
- * Lets one attempt run at a time. A call for the same thing shares it, unless it is cancelled already:
- * then, and after `onOther` has let a call for something else pass, the call waits for its own turn.
+ * Lets one attempt run at a time. A call for the same thing shares it. A call for something else, once
+ * `onOther` has let it pass, waits for its own turn, and so does one whose attempt another caller cancels.
  */
 export function createAttemptSlot<Result>(onOther: () => void = () => undefined) {
   let running: RunningAttempt<Result> | null = null;
@@ -145,16 +161,26 @@ export function createAttemptSlot<Result>(onOther: () => void = () => undefined)
     signal: AbortSignal | undefined,
     start: () => Promise<Result>,
   ): Promise<Result> => {
-    for (;;) {
+    const throwIfCancelled = (): void => {
       if (signal?.aborted) throw updateCancelled();
+    };
+    for (;;) {
+      throwIfCancelled();
       if (!running) break;
-      if (!running.signal?.aborted) {
-        if (running.key === key) return running.result;
-        onOther();
+      const { signal: owner, result } = running;
+      const isShared = running.key === key && !owner?.aborted;
+      if (!isShared && !owner?.aborted) onOther();
+      try {
+        const shared = await raceWithSignal(result, signal);
+        if (isShared) return shared;
+      } catch (error) {
+        if (isShared && !owner?.aborted && !signal?.aborted) throw error;
       }
-      await raceWithSignal(running.result, signal).catch(() => undefined);
     }
-    const result = start().finally(() => {
+    const result = inTurn(() => {
+      throwIfCancelled();
+      return start();
+    }).finally(() => {
       running = null;
     });
     running = { key, signal, result };

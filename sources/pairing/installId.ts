@@ -3,7 +3,7 @@ import { openSecureStore } from "@zanvo/zoda/platform/secureStore";
 
 const INSTALL_ID_KEY = "zanvo.standalone.installId.v1";
 
-const store = openSecureStore("zanvo.standalone");
+const store = openSecureStore();
 
 let idOfThisProcess: string | undefined;
 

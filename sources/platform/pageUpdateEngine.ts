@@ -120,9 +120,11 @@ export function createPageUpdateEngine(options: PageUpdateEngineOptions): PageUp
       const bytes = await store.read(LOOPBACK_UPDATE_URL);
       const manifest = parseJson((bytes && decodeUtf8(bytes)) ?? "");
       if (!isRecord(manifest) || manifest.runtimeVersion !== runtimeVersion) return null;
-      const script = await store.read(String(assetsOf(manifest)[0]?.url));
-      launched = script && manifest;
-      return script && decodeUtf8(script);
+      const kept = await store.read(String(assetsOf(manifest)[0]?.url));
+      // A phone's UI may be bytecode, which no page can run.
+      const script = kept && decodeUtf8(kept);
+      launched = script === null ? null : manifest;
+      return script;
     },
   };
 }

@@ -11,7 +11,7 @@ export function setMemoryBiometrics(available: boolean): void {
   biometricsAvailable = available;
 }
 
-export function openSecureStore(service: string): SecureStore {
+export function openSecureStore(service = ""): SecureStore {
   const items = (): Map<string, string> => {
     const current = memorySecureItems.get(service) ?? new Map<string, string>();
     memorySecureItems.set(service, current);

@@ -2,9 +2,12 @@ import { encodeHex, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import * as SecureStore from "expo-secure-store";
 import type { SecureStore as SecureItems } from "./secureStore.web";
 
-/** Items readable only while the device is unlocked, and never moved to another device. */
-export function openSecureStore(service: string): SecureItems {
-  return items({ keychainService: service });
+/**
+ * Items readable only while the device is unlocked, and never moved to another device. Without a
+ * service they stand among those that belong to none.
+ */
+export function openSecureStore(service?: string): SecureItems {
+  return items(service ? { keychainService: service } : {});
 }
 
 /** Items behind the device's biometrics; reading and writing ask the person with `prompt`. */

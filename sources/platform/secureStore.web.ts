@@ -14,7 +14,7 @@ const NONCE_BYTES = 12;
  * The browser build running as the phone keeps its items here, sealed under a key that the browser
  * never hands out.
  */
-export function openSecureStore(service: string): SecureStore {
+export function openSecureStore(service = ""): SecureStore {
   const itemKey = (key: string): string => `${service}\n${key}`;
   return {
     async get(key) {

@@ -9,8 +9,8 @@ export const updateEngine: UpdateEngine = {
   runtimeVersion: Updates.runtimeVersion,
   updateId: Updates.updateId,
   manifest: Updates.manifest,
-  // An emergency launch runs the package's own UI as well, though the engine does not call it so.
-  isEmbeddedLaunch: Updates.isEmbeddedLaunch || Updates.isEmergencyLaunch,
+  // An emergency launch and an engine that is off run the package's own UI as well, but do not say so.
+  isEmbeddedLaunch: Updates.isEmbeddedLaunch || Updates.isEmergencyLaunch || !Updates.isEnabled,
   setRequestHeaders: Updates.setUpdateRequestHeadersOverride,
   checkForUpdate: Updates.checkForUpdateAsync,
   fetchUpdate: Updates.fetchUpdateAsync,
