@@ -14,6 +14,8 @@ export interface AccountSetupFormProps extends NewProfileHandlers {
   /** Told before every action that may lead to a pairing. */
   readonly onBeginPairing?: () => void;
   readonly onOpenRunHere?: () => Promise<void>;
+  /** From true until false, or until the new profile is open, nothing may take the form's place. */
+  readonly onRecoveryKeyPending?: (isPending: boolean) => void;
   /** A pairing link, claimed as soon as the form opens. */
   readonly initialPairingPayload?: string | undefined;
   /** The way to the computer that is open at first. */

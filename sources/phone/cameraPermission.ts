@@ -16,7 +16,6 @@ export interface CameraAccess {
 /** Asks for the camera as soon as it is shown, unless the person has allowed it already. */
 export function useCameraAccess(): CameraAccess {
   const [permission, setPermission] = useState<CameraPermission | null>(null);
-
   const [hasRequestFailed, setRequestFailed] = useState(false);
 
   const request = useCallback((): void => {
@@ -38,5 +37,5 @@ export function useCameraAccess(): CameraAccess {
     });
   }, [request]);
 
-  return { permission, hasRequestFailed, request };
+  return { permission, hasRequestFailed: hasRequestFailed && !permission?.granted, request };
 }

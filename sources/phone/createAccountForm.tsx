@@ -16,6 +16,7 @@ import { isServerUnavailableError } from "@zanvo/zoda/authV3/serverUnavailable";
 import { messageOf } from "@zanvo/zoda/gate/authGateFailureText";
 import { AuthV3CreateStep, AuthV3RecoveryStep } from "@zanvo/zoda/gate/createSteps";
 import { AuthV3SetupSurface, SetupError } from "@zanvo/zoda/gate/setupSurface";
+import { abortError } from "@zanvo/zoda/lib/abort";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactElement, useState } from "react";
@@ -26,6 +27,7 @@ export interface CreateAccountFormProps extends NewProfileHandlers {
   readonly createOnPhone: boolean;
   readonly onCancel: () => void;
   readonly onOpenRunHere?: (() => void) | undefined;
+  readonly onRecoveryKeyPending?: ((isPending: boolean) => void) | undefined;
   readonly externalError?: string | undefined;
 }
 
@@ -34,6 +36,7 @@ export function CreateAccountForm({
   createOnPhone,
   onCancel,
   onOpenRunHere,
+  onRecoveryKeyPending,
   externalError,
   ...handlers
 }: CreateAccountFormProps): ReactElement {
@@ -60,6 +63,16 @@ export function CreateAccountForm({
         accountName,
         protection,
         pin,
+        fetchImpl: async (address, init) => {
+          // Whoever left while the server was still being looked for gets no account.
+          if (!isCurrent()) throw abortError();
+          // The one request that makes the account.
+          if (init?.method === "POST") onRecoveryKeyPending?.(true);
+          return fetch(address, init);
+        },
+      }).catch((failure: unknown) => {
+        if (isCurrent()) onRecoveryKeyPending?.(false);
+        throw failure;
       });
       if (!isCurrent()) return;
       setCreated(account);

@@ -6,7 +6,7 @@ import { installPairedMobileUpdateAcceptanceHandler } from "@zanvo/zoda/mobileUi
 import { clearPendingMobileUiLaunch } from "@zanvo/zoda/mobileUi/pendingMobileUiLaunch";
 import { rememberPendingRunHereIntent } from "@zanvo/zoda/mobileUi/pendingRunHereIntent";
 import { installPublishedMobileUiAcceptanceHandler } from "@zanvo/zoda/mobileUi/publishedUpdate";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { openDemo, openMobileUiOf } from "./mobileUiAttempt";
 import { followStartupLinks } from "./runHereLink";
 
@@ -82,8 +82,9 @@ export function useMobileUiBootstrap(): MobileUiBootstrap {
     });
   }, [profile]);
 
+  // Before the screen is drawn, which else shows the last attempt's failure for a moment.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every retry is an attempt of its own
-  useEffect(() => {
+  useLayoutEffect(() => {
     const isDemo = launchMode === "demo";
     if (!profile && !isDemo) return undefined;
     setError(null);

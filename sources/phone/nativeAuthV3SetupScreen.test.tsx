@@ -3,14 +3,20 @@ import { onPhoneAccountTargetConfig } from "@zanvo/zoda/authV3/nativeTargetStart
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/profileVault";
 import {
   consumePendingRunHereIntent,
+  hasPendingRunHereIntent,
+  preparePendingRunHereIntent,
   rememberPendingRunHereIntent,
 } from "@zanvo/zoda/mobileUi/pendingRunHereIntent";
 import { claimDevicePairing } from "@zanvo/zoda/pairing/devicePairingClaim";
-import { rememberPendingDevicePairing } from "@zanvo/zoda/pairing/pendingDevicePairing";
+import {
+  consumePendingDevicePairing,
+  rememberPendingDevicePairing,
+} from "@zanvo/zoda/pairing/pendingDevicePairing";
 import { initialLink, onLink } from "@zanvo/zoda/platform/links";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore.memory";
 import { setMemoryTargetCompanion } from "@zanvo/zoda/platform/targetCompanion.memory";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { createAccountServer } from "../../dev/platform/accountServer";
 import { NativeAuthV3SetupScreen } from "./nativeAuthV3SetupScreen";
 import { followPairingLinks } from "./pairingLink";
 import { storeAccount } from "./testAccounts";
@@ -193,9 +199,57 @@ test("an account of the phone's own target opens by way of the companion app alo
   expect(onUnlocked).not.toHaveBeenCalled();
 });
 
+const link = (pairingId: string): string =>
+  `zanvocode:///pair/device?serverUrl=https%3A%2F%2Fzanvo.example&serverIdentity=server&protocolVersion=3&pairingId=${pairingId}&claimSecret=secret`;
+
+describe("a new account on the phone's own target", () => {
+  /** Opens the create form. The server answers requests with this path only once `answer` is called. */
+  async function startCreating(heldPath: string) {
+    const server = createAccountServer();
+    const requested: string[] = [];
+    let answer = (): void => undefined;
+    const isAnswered = new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    vi.stubGlobal("fetch", async (address: string, init?: RequestInit) => {
+      const { pathname } = new URL(address);
+      requested.push(pathname);
+      if (pathname === "/v1/system/health") return new Response();
+      if (pathname === heldPath) await isAnswered;
+      return server.fetch?.(new Request(address, init));
+    });
+    preparePendingRunHereIntent("create-local-account");
+    const { onUnlocked } = openScreen();
+    await press("Create account");
+    await waitFor(() => expect(requested).toContain(heldPath));
+    return { onUnlocked, requested, answer: () => act(async () => answer()) };
+  }
+
+  test("is not made for a person who leaves in time", async () => {
+    const { requested, answer } = await startCreating("/v3/capabilities");
+    await press("Back");
+    await screen.findByText("Connect this device");
+    await answer();
+    // By then it would have been asked for.
+    await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
+    expect(requested.at(-1)).toBe("/v3/capabilities");
+  });
+
+  test("shows its recovery key, whatever comes in between", async () => {
+    const { onUnlocked, answer } = await startCreating("/v3/auth/native/accounts");
+    await press("Back");
+    act(() => announcePairingLink(link("waiting")));
+    await answer();
+    await screen.findByTestId("authv3-recovery-key");
+    act(rememberPendingRunHereIntent);
+    await press("Continue");
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(hasPendingRunHereIntent()).toBe(true);
+    expect(consumePendingDevicePairing()).toBe(link("waiting"));
+  });
+});
+
 describe("a pairing link", () => {
-  const link = (pairingId: string): string =>
-    `zanvocode:///pair/device?serverUrl=https%3A%2F%2Fzanvo.example&serverIdentity=server&protocolVersion=3&pairingId=${pairingId}&claimSecret=secret`;
   const claimed = (): string[] =>
     vi.mocked(claimDevicePairing).mock.calls.map(([{ pairingId }]) => pairingId);
 
@@ -225,6 +279,16 @@ describe("a pairing link", () => {
     await press("Cancel pairing");
     await press("Connect another account");
     await screen.findByText("Connect this device");
+    expect(claimed()).toEqual(["first"]);
+  });
+
+  test("is not claimed again after a visit to the phone's own target", async () => {
+    vi.stubGlobal("fetch", async () => new Response(null, { status: 503 }));
+    rememberPendingDevicePairing(link("first"));
+    openScreen();
+    await screen.findByText("Connecting this device");
+    act(rememberPendingRunHereIntent);
+    await screen.findByText(/^Zanvo Android Service is not running yet\./);
     expect(claimed()).toEqual(["first"]);
   });
 });

@@ -51,6 +51,7 @@ export function NativeAuthV3SetupScreen({
     createSetupScreen({ reopenPending: !requireExplicitAccountSelection }, onUnlocked),
   );
   const state = useStore(screen);
+  const { isRecoveryKeyPending } = state;
   useRunHereOnSetup(screen, state, onUnlocked);
 
   useLayoutEffect(() => {
@@ -62,6 +63,7 @@ export function NativeAuthV3SetupScreen({
   }, [screen, onUnlocked]);
 
   useEffect(() => {
+    if (isRecoveryKeyPending) return undefined;
     const takeLink = (): void => {
       const link = consumePendingDevicePairing();
       if (!link) return;
@@ -73,9 +75,10 @@ export function NativeAuthV3SetupScreen({
       });
     };
     takeLink();
-    void readStoredProfiles(screen);
     return onPendingPairingLink(takeLink);
-  }, [screen]);
+  }, [screen, isRecoveryKeyPending]);
+
+  useEffect(() => void readStoredProfiles(screen), [screen]);
 
   useEffect(() => unlockOnlyProfile(screen, requireExplicitAccountSelection));
 
@@ -176,7 +179,7 @@ function WelcomePage({
         pairingOnly={false}
         hasAccounts={hasAccounts}
         onCreate={() => screen.change({ mode: "create" })}
-        onConnect={() => screen.change({ mode: "connect", pendingPairingLink: null })}
+        onConnect={() => screen.change({ mode: "connect" })}
         onRecover={() => screen.change({ mode: "recover" })}
         onBack={() => screen.change({ mode: "choose" })}
       />
@@ -193,7 +196,7 @@ interface SetupFormProps {
 
 function SetupForm(form: SetupFormProps): ReactElement {
   const { screen, state, error } = form;
-  const { mode, createOnPhone } = state;
+  const { mode, createOnPhone, isRecoveryKeyPending } = state;
   if (mode === "create") {
     return (
       <AccountSetupForm
@@ -202,13 +205,16 @@ function SetupForm(form: SetupFormProps): ReactElement {
         createOnPhone={createOnPhone}
         externalError={error ?? undefined}
         onOpenRunHere={() => openRunHere(screen, "create-local-account")}
-        onCancel={() =>
+        onRecoveryKeyPending={(isPending) => screen.change({ isRecoveryKeyPending: isPending })}
+        onCancel={() => {
+          // The account can no longer be stopped, and only this form can show its key.
+          if (isRecoveryKeyPending) return;
           screen.change({
             createOnPhone: false,
             errorMessage: null,
             mode: createOnPhone ? "choose" : "welcome",
-          })
-        }
+          });
+        }}
       />
     );
   }
@@ -227,6 +233,8 @@ function SetupForm(form: SetupFormProps): ReactElement {
 
 function ConnectForm({ screen, state, profiles, error }: SetupFormProps): ReactElement {
   const { createOnPhone, notice, pendingPairingLink } = state;
+  // The form claims the link as it opens, and the next one must not claim it once more.
+  useEffect(() => screen.change({ pendingPairingLink: null }), [screen]);
   const forgetRunHere = (): void => {
     clearRunHereIntent(screen);
     screen.change({ createOnPhone: false });
@@ -246,11 +254,7 @@ function ConnectForm({ screen, state, profiles, error }: SetupFormProps): ReactE
       }}
       onCancel={() => {
         forgetRunHere();
-        // The next form must not claim it once more.
-        screen.change({
-          pendingPairingLink: null,
-          mode: profiles.length > 0 ? "choose" : "connect",
-        });
+        screen.change({ mode: profiles.length > 0 ? "choose" : "connect" });
       }}
     />
   );

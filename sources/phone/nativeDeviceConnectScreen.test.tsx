@@ -134,6 +134,10 @@ describe("the scanner", () => {
     await screen.findByText(
       "Camera access could not be requested. Enter the pairing code instead.",
     );
+    setMemoryCameraPermission(allowed, () => allowed);
+    fireEvent.click(screen.getByText("Allow camera access"));
+    await screen.findByTestId("mobile-pairing-camera");
+    expect(screen.queryByTestId("mobile-pairing-error")).toBeNull();
   });
 });
 

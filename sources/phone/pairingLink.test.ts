@@ -1,5 +1,6 @@
 import { consumePendingDevicePairing } from "@zanvo/zoda/pairing/pendingDevicePairing";
-import { initialLink, launchLink, onLink } from "@zanvo/zoda/platform/links";
+import { initialLink, onLink } from "@zanvo/zoda/platform/links";
+import { memorySecureItems } from "@zanvo/zoda/platform/secureStore.memory";
 import { beforeEach, expect, test, vi } from "vitest";
 import { followPairingLinks, onPendingPairingLink } from "./pairingLink";
 
@@ -12,7 +13,7 @@ let send: (link: string) => void;
 
 beforeEach(() => {
   consumePendingDevicePairing();
-  vi.mocked(launchLink).mockReturnValue(null);
+  memorySecureItems.clear();
   vi.mocked(initialLink).mockResolvedValue(null);
   vi.mocked(onLink).mockImplementation((listener) => {
     send = listener;
@@ -20,17 +21,23 @@ beforeEach(() => {
   });
 });
 
-test("the link that starts the app waits for the setup screen", async () => {
-  vi.mocked(launchLink).mockReturnValue(pairingLink("first"));
-  followPairingLinks();
-  expect(consumePendingDevicePairing()).toBe(pairingLink("first"));
+/** For what must not happen: by then it would have. */
+const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-  vi.mocked(launchLink).mockImplementation(() => {
-    throw new Error("Unknown.");
-  });
-  vi.mocked(initialLink).mockResolvedValue(pairingLink("late"));
+test("the link that starts the app waits for the setup screen, and not again at the next start", async () => {
+  vi.mocked(initialLink).mockResolvedValue(pairingLink("first"));
   followPairingLinks();
-  await vi.waitFor(() => expect(consumePendingDevicePairing()).toBe(pairingLink("late")));
+  await vi.waitFor(() => expect(consumePendingDevicePairing()).toBe(pairingLink("first")));
+  followPairingLinks();
+  await settled();
+  expect(consumePendingDevicePairing()).toBeNull();
+
+  // Whoever presses it once more means it.
+  send(pairingLink("first"));
+  expect(consumePendingDevicePairing()).toBe(pairingLink("first"));
+  vi.mocked(initialLink).mockResolvedValue(pairingLink("second"));
+  followPairingLinks();
+  await vi.waitFor(() => expect(consumePendingDevicePairing()).toBe(pairingLink("second")));
 });
 
 test("a later link is announced, and the one that started the app does not replace it", async () => {
@@ -39,7 +46,7 @@ test("a later link is announced, and the one that started the app does not repla
   const stop = onPendingPairingLink(onArrival);
   followPairingLinks();
   send(pairingLink("second"));
-  await Promise.resolve();
+  await settled();
   expect(onArrival).toHaveBeenCalledTimes(1);
   expect(consumePendingDevicePairing()).toBe(pairingLink("second"));
   stop();

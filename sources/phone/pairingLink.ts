@@ -1,8 +1,12 @@
 import { createListeners } from "@zanvo/zoda/lib/store";
 import { parseDevicePairingPayload } from "@zanvo/zoda/pairing/devicePairingOffer";
 import { rememberPendingDevicePairing } from "@zanvo/zoda/pairing/pendingDevicePairing";
-import { initialLink, launchLink, onLink } from "@zanvo/zoda/platform/links";
+import { initialLink, onLink } from "@zanvo/zoda/platform/links";
+import { openSecureStore } from "@zanvo/zoda/platform/secureStore";
 
+const LAST_PAIRING_ITEM = "zanvo.last-pairing-link";
+
+const store = openSecureStore("zanvo-pairing");
 const arrivals = createListeners();
 
 /** Tells the open setup screen that a pairing link waits for it. Returns the way to stop listening. */
@@ -15,30 +19,29 @@ export function followPairingLinks(): void {
     isNewest = false;
     keep(link);
   });
-  const link = readLaunchLink();
-  if (link) keep(link);
-  else {
-    initialLink().then(
-      (first) => {
-        // The device may hand out the link that started the app after one that came later.
-        if (first && isNewest) keep(first);
-      },
-      () => undefined,
-    );
-  }
+  readFirstLink().then(
+    (link) => {
+      // The device may hand out the link that started the app after one that came later.
+      if (link && isNewest) keep(link);
+    },
+    () => undefined,
+  );
+}
+
+/**
+ * An app opened from the device's recent ones gets the link of its first start again, and so does a page
+ * that is loaded anew. The offer in it has served by then.
+ */
+async function readFirstLink(): Promise<string | null> {
+  const link = await initialLink();
+  const lastPairingId = await store.get(LAST_PAIRING_ITEM).catch(() => null);
+  return parseDevicePairingPayload(link ?? "")?.pairingId === lastPairingId ? null : link;
 }
 
 function keep(link: string): void {
-  if (!parseDevicePairingPayload(link)) return;
+  const offer = parseDevicePairingPayload(link);
+  if (!offer) return;
+  store.set(LAST_PAIRING_ITEM, offer.pairingId).catch(() => undefined);
   rememberPendingDevicePairing(link);
   arrivals.emit();
-}
-
-function readLaunchLink(): string | null {
-  try {
-    return launchLink();
-  } catch {
-    // The device does not know it without waiting.
-    return null;
-  }
 }

@@ -38,6 +38,7 @@ const opened: RunHereState = {
   runHereIntent: null,
   intentGeneration: 0,
   runHereReadyProfileId: null,
+  isRecoveryKeyPending: false,
 };
 
 function openScreen(onUnlocked: (profile: UnlockedAccountProfile) => void = () => undefined) {

@@ -40,6 +40,8 @@ export interface RunHereState {
   readonly intentGeneration: number;
   /** The profile of the phone's target that may open, as the target has just answered. */
   readonly runHereReadyProfileId: string | null;
+  /** A new account is being made or shows its key, for the only time: links wait until that is over. */
+  readonly isRecoveryKeyPending: boolean;
 }
 
 /** The screen as its operations see it: they go on between two drawings, so they read it anew. */
@@ -114,10 +116,13 @@ export function clearRunHereIntent(screen: RunHereScreen): void {
  */
 export function useRunHereOnSetup(
   screen: RunHereScreen,
-  { runHereIntent, intentGeneration }: Pick<RunHereState, "runHereIntent" | "intentGeneration">,
+  { runHereIntent, intentGeneration, isRecoveryKeyPending }: RunHereState,
   onUnlocked: OnUnlocked,
 ): void {
-  useEffect(() => listenForRunHereIntents(screen), [screen]);
+  useEffect(
+    () => (isRecoveryKeyPending ? undefined : listenForRunHereIntents(screen)),
+    [screen, isRecoveryKeyPending],
+  );
   useEffect(
     () => runHereIntentEffect(screen, { runHereIntent, intentGeneration }, onUnlocked),
     [screen, runHereIntent, intentGeneration, onUnlocked],

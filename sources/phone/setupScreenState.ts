@@ -43,6 +43,7 @@ export function createSetupScreen(
     runHereIntent: null,
     intentGeneration: 0,
     runHereReadyProfileId: null,
+    isRecoveryKeyPending: false,
     removeCandidateId: null,
     pendingPairingLink: null,
     pairingLinkGeneration: 0,

@@ -108,7 +108,7 @@ function AccountActions({
         disabled={busy}
         onPress={() => {
           clearRunHereIntent(screen);
-          screen.change({ mode: "connect", pendingPairingLink: null });
+          screen.change({ mode: "connect" });
         }}
       />
       {canRemove && selectedProfile && (
