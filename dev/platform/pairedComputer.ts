@@ -43,6 +43,8 @@ export interface PairedComputer {
    * with it the tunnel: its frames are numbered and never sent twice.
    */
   cut(): Promise<void>;
+  /** Switched off, it is in no signaling room and none of its phones is connected. */
+  setOn(isOn: boolean): Promise<void>;
   /** Replaces the tampering in force; called without, nothing is changed any more. */
   tamper(tampering?: Tampering): void;
   close(): void;
@@ -119,12 +121,21 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
   });
   signaling.onCandidate(({ from, candidate }) => phones.get(from)?.link?.addCandidate(candidate));
 
-  await signaling.connect(
-    { accountPublicKey: roomKey.publicKey, sign: createPairedSignalingSigner(roomKey.privateKey) },
-    machineId,
-    identity,
-  );
+  const signer = {
+    accountPublicKey: roomKey.publicKey,
+    sign: createPairedSignalingSigner(roomKey.privateKey),
+  };
+  const join = (): Promise<void> => signaling.connect(signer, machineId, identity);
 
+  function leave(): void {
+    signaling.close();
+    for (const { exchanges, link } of phones.values()) {
+      exchanges.close();
+      link?.close();
+    }
+  }
+
+  await join();
   return {
     machine: {
       id: machineId,
@@ -136,9 +147,13 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
       },
     },
     async cut() {
-      const connected = [...phones.values()].filter(({ link }) => link?.isOpen);
+      // A phone that has left the room will not dial again.
+      const room = signaling.getPeers().map(({ deviceId }) => deviceId);
+      const connected = [...phones].filter(
+        ([deviceId, { link }]) => link?.isOpen && room.includes(deviceId),
+      );
       const returns = connected.map(
-        (phone) =>
+        ([, phone]) =>
           new Promise<void>((resolve) => {
             phone.onConnected = resolve;
             phone.link?.close();
@@ -149,13 +164,11 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
     tamper(changes = {}) {
       tampering = changes;
     },
-    close() {
-      signaling.close();
-      for (const { exchanges, link } of phones.values()) {
-        exchanges.close();
-        link?.close();
-      }
+    async setOn(isOn) {
+      if (isOn) await join();
+      else leave();
     },
+    close: leave,
   };
 }
 

@@ -4,6 +4,7 @@ import {
   serializeFrame,
   type TunnelFrame,
 } from "@zanvo/zoda/host/multiDevice/tunnelFrames";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { answer, type Service } from "./serve";
 
 /**
@@ -56,6 +57,8 @@ export function createExchanges(options: ExchangesOptions): Exchanges {
       if (!abort.signal.aborted) send({ t: "err", id, message: (error as Error).message });
     } finally {
       exchanges.delete(id);
+      // What is left of a body has no reader any more.
+      abort.abort();
     }
   }
 
@@ -64,7 +67,7 @@ export function createExchanges(options: ExchangesOptions): Exchanges {
     send({ t: "res", id, status: response.status, headers });
     const isEventStream = headers["content-type"]?.startsWith("text/event-stream");
     const reader = response.body?.getReader();
-    signal.addEventListener("abort", () => void reader?.cancel());
+    signal.addEventListener("abort", () => quietly(() => reader?.cancel()));
     let seq = 0;
     for (let read = await reader?.read(); read && !read.done; read = await reader?.read()) {
       if (isEventStream) {
@@ -85,7 +88,8 @@ export function createExchanges(options: ExchangesOptions): Exchanges {
     receive(tunnelFrame) {
       const frame = parseFrame(tunnelFrame);
       const exchange = frame && exchanges.get(frame.id);
-      if (frame?.t === "req") void open(frame);
+      // It fails only when the phone has left, whom there is nothing to tell.
+      if (frame?.t === "req") quietly(() => open(frame));
       if (frame?.t === "cancel") exchange?.abort.abort();
       if (frame?.t === "chunk") {
         exchange?.body?.enqueue(Buffer.from(frame.dataB64, "base64"));

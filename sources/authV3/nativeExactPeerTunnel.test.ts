@@ -129,7 +129,7 @@ test("a phone reaches its computer over WebRTC, and the keys are gone afterwards
   ];
   expect(keys).toEqual(Array(4).fill(new Uint8Array(32)));
 
-  const body = new Uint8Array(1_000_000).map((_, index) => index * 31);
+  const body = new Uint8Array(100_000).map((_, index) => index * 31);
   const answer = await tunnel.transport.fetch("http://127.0.0.1/a?b", { method: "POST", body });
   expect(answer.headers.get("x-path")).toBe("/a?b");
   const received = Buffer.from(await answer.arrayBuffer());

@@ -47,6 +47,7 @@ export class MeshPeer {
   private readonly ownChannel: RTCDataChannel;
   /** The one to send on. */
   private channel: RTCDataChannel | null;
+  /** On the phone a closed connection goes on with what it had begun, and with its events. */
   private closed = false;
 
   private makingOffer = false;
@@ -69,7 +70,7 @@ export class MeshPeer {
       if (!this.answers) void this.makeOffer();
     };
     connection.onicecandidate = ({ candidate }) => {
-      if (!candidate) return;
+      if (!candidate || this.closed) return;
       const { sdpMid, sdpMLineIndex, usernameFragment } = candidate;
       signaling.sendCandidate(deviceId, {
         candidate: candidate.candidate,
@@ -130,7 +131,7 @@ export class MeshPeer {
       await this.setRemoteDescription("offer", sdp);
       await this.connection.setLocalDescription();
       const answer = this.connection.localDescription;
-      if (answer) {
+      if (answer && !this.closed) {
         this.options.signaling.sendAnswer(this.deviceId, { type: "answer", sdp: answer.sdp });
       }
     });
@@ -177,7 +178,7 @@ export class MeshPeer {
     await this.attempt("Negotiation failed with peer", async () => {
       await this.connection.setLocalDescription();
       const offer = this.connection.localDescription;
-      if (offer) {
+      if (offer && !this.closed) {
         this.options.signaling.sendOffer(this.deviceId, { type: "offer", sdp: offer.sdp });
       }
     });
@@ -212,7 +213,6 @@ export class MeshPeer {
    * send there.
    */
   private takeChannel(channel: RTCDataChannel): void {
-    if (!this.isOpen) this.channel = channel;
     this.listenTo(channel);
     // Some platforms hand the channel over open and then say no more about it.
     if (channel.readyState === "open") this.channelOpened(channel);

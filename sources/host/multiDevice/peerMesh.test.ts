@@ -77,7 +77,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("a peer is told once, when the channel to send on is open", async () => {
+test("a peer is told once, as soon as it can be sent to", async () => {
   await join();
   signaling.list("m", "z");
   expect(mesh.getPeers()).toEqual(["z"]);
@@ -85,29 +85,18 @@ test("a peer is told once, when the channel to send on is open", async () => {
 
   const connection = latest();
   const theirs = connection.bringChannel();
-  connection.channel.open();
   expect(onPeer).not.toHaveBeenCalled();
-  theirs.open();
+  connection.channel.open();
   expect(onPeer).toHaveBeenCalledExactlyOnceWith("z", expect.anything());
   expect(mesh.getConnectedPeers()).toEqual(["z"]);
-
   expect(mesh.send("z", "hello")).toBe(true);
-  expect(theirs.sent).toEqual(fragmentDataChannelMessage(1, Buffer.from("hello")));
-  expect(report).not.toHaveBeenCalled();
-});
+  expect(connection.channel.sent).toEqual(fragmentDataChannelMessage(1, Buffer.from("hello")));
 
-test("sending goes on over the own channel until the other device's one is open", async () => {
-  await join();
-  signaling.list("z");
-  const connection = latest();
-  connection.channel.open();
-  const theirs = connection.bringChannel();
-  mesh.send("z", "a");
-  expect(connection.channel.sent).toHaveLength(1);
   theirs.open();
-  mesh.send("z", "b");
-  expect(theirs.sent).toHaveLength(1);
+  expect(mesh.send("z", "on")).toBe(true);
+  expect(theirs.sent).toEqual(fragmentDataChannelMessage(2, Buffer.from("on")));
   expect(onPeer).toHaveBeenCalledOnce();
+  expect(report).not.toHaveBeenCalled();
 });
 
 test("messages of all channels arrive; a bad fragment ends the peer", async () => {
@@ -183,6 +172,19 @@ test.each([
   expect(connections.filter(({ isClosed }) => isClosed)).toHaveLength(answers);
   expect(report).not.toHaveBeenCalled();
   other.close();
+});
+
+test("a negotiation that was given up says no more", async () => {
+  await join();
+  signaling.list("z");
+  const connection = latest();
+  connection.onnegotiationneeded?.();
+  signaling.list();
+  connection.onicecandidate?.({ candidate: { candidate: "late" } });
+  await settle();
+  expect(connection.localDescription).not.toBeNull();
+  // Anything sent would come back, since the hub does not know the device.
+  expect(report).not.toHaveBeenCalled();
 });
 
 test("a failed connection is dialled again with fresh relays, ever later", async () => {

@@ -7,6 +7,8 @@ import {
   type SignalingError,
   type SignalingPeer,
 } from "@zanvo/signaling";
+import { onAbort } from "@zanvo/zoda/lib/abort";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { MeshPeer, type WebRtcClasses } from "./meshPeer";
@@ -26,6 +28,8 @@ export interface PeerMeshOptions {
   readonly refreshIceServers?: () => Promise<readonly IceServer[]>;
   readonly peerIdentity?: PeerIdentity;
   readonly onError?: ReportError | undefined;
+  /** Ends the start. A mesh that is open ends by its `close`. */
+  readonly signal?: AbortSignal | undefined;
 }
 
 export interface PeerChannelHandle {
@@ -201,9 +205,10 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     redials.close();
     listed.clear();
     for (const peer of [...peers.values()]) tearDown(peer);
-    signaling.close();
+    quietly(() => signaling.close());
   }
 
+  const stopListening = onAbort(options.signal, close);
   try {
     await signaling.connect(
       options.signalingAuth,
@@ -214,6 +219,8 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     // The service may already have listed devices that were dialled at once.
     close();
     throw error;
+  } finally {
+    stopListening();
   }
 
   return {

@@ -94,16 +94,7 @@ test("a cancelled request says nothing about the connection", async () => {
 
 test.each<[string, () => void]>([
   ["answers 503", () => first.transport.fetch.mockResolvedValue(new Response("", { status: 503 }))],
-  [
-    "never answers",
-    () =>
-      first.transport.fetch.mockImplementation(
-        (_, init) =>
-          new Promise((_resolve, reject) => {
-            init?.signal?.addEventListener("abort", () => reject(abortError()));
-          }),
-      ),
-  ],
+  ["never answers", () => first.transport.fetch.mockReturnValue(new Promise(() => undefined))],
 ])("a machine that %s to a heartbeat is dialled again", async (_, arrange) => {
   await vi.advanceTimersByTimeAsync(15_000);
   expect(first.transport.fetch).toHaveBeenCalledExactlyOnceWith(

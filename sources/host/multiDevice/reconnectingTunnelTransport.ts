@@ -1,4 +1,10 @@
-import { delay, isAbortError, linkAbort, withTimeLimit } from "@zanvo/zoda/lib/abort";
+import {
+  delay,
+  isAbortError,
+  linkAbort,
+  raceWithSignal,
+  withTimeLimit,
+} from "@zanvo/zoda/lib/abort";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import { discardResponseBody } from "../discardResponseBody";
@@ -141,12 +147,13 @@ export function createReconnectingTunnelTransport(
     if (isHeartbeatInFlight || closed || !connection) return;
     isHeartbeatInFlight = true;
     // A tunnel that has gone silent fails no request by itself.
-    const limit = linkAbort([], {
+    const { signal, release } = linkAbort([], {
       milliseconds: heartbeatMs,
       reason: () => new Error("The machine tunnel health check was not answered."),
     });
     try {
-      const answer = await connection.transport.fetch(heartbeatPath, { signal: limit.signal });
+      const answering = connection.transport.fetch(heartbeatPath, { signal });
+      const answer = await raceWithSignal(answering, signal);
       void discardResponseBody(answer);
       if (!answer.ok) {
         throw new Error(`Machine tunnel health check returned HTTP ${answer.status}.`);
@@ -154,7 +161,7 @@ export function createReconnectingTunnelTransport(
     } catch (error) {
       invalidate(connection, error);
     } finally {
-      limit.release();
+      release();
       isHeartbeatInFlight = false;
     }
   }

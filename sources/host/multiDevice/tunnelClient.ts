@@ -20,8 +20,11 @@ export interface TunnelClient {
   dispose(error: Error): void;
 }
 
-/** Counted over all clients: a late frame for an earlier client finds no exchange of a later one. */
-let exchangeCount = 0;
+/**
+ * Counts on over all clients, and over a reload as it begins with the time: a late frame for an earlier
+ * client finds no exchange of a later one.
+ */
+let lastExchange = Date.now();
 
 export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient {
   const exchanges = new Map<string, TunnelExchange>();
@@ -38,8 +41,8 @@ export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient 
     const method = init.method ?? "GET";
     const body = readBody(init.body);
     const headers = Object.fromEntries(new Headers(init.headers));
-    exchangeCount += 1;
-    const id = exchangeCount.toString(36);
+    lastExchange += 1;
+    const id = lastExchange.toString(36);
 
     const exchange = openExchange({
       method,
