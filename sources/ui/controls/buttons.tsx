@@ -30,7 +30,7 @@ import {
   isActiveState,
   useControlAppearance,
 } from "./controlText";
-import { ControlPressable } from "./interaction";
+import { ControlPressable, whenMenuAsked } from "./interaction";
 
 export type ControlButtonVariant =
   | "primary"
@@ -356,7 +356,7 @@ export function ControlIconButton({
       aria-haspopup={hasPopup}
       aria-controls={controls}
       {...(dataSet && { dataSet })}
-      {...(onSecondaryAction && !isInactive && { onContextMenu: contextMenu(onSecondaryAction) })}
+      {...(onSecondaryAction && !isInactive && { onContextMenu: whenMenuAsked(onSecondaryAction) })}
       disabled={isInactive}
       hitSlop={touchHitSlop(side)}
       onPress={onPress}
@@ -402,15 +402,6 @@ export function RoundIconButton(props: Omit<ControlIconButtonProps, "round">): R
 /** Glyphs on a neutral fill step back until the button is used; on a coloured one they keep its text colour. */
 function hasQuietGlyph(variant: Variant, round: boolean): boolean {
   return variant === undefined || isQuiet(variant) || (round && variant === "secondary");
-}
-
-/** Raised by the right mouse button and the Menu key. After a long touch the event comes already handled. */
-function contextMenu(action: (event: GestureResponderEvent) => void) {
-  return (event: GestureResponderEvent): void => {
-    if (event.isDefaultPrevented()) return;
-    event.preventDefault();
-    action(event);
-  };
 }
 
 const styles = StyleSheet.create({

@@ -105,12 +105,16 @@ export interface ControlSpinnerProps {
   readonly color?: string;
 }
 
-/** The platform's spinner. A phone stills it by itself under reduced motion, a browser has to be told. */
+/**
+ * The platform's spinner. What it stands in says that it is busy, so it is not read out itself. A phone stills
+ * it under reduced motion, a browser has to be told.
+ */
 export function ControlSpinner({ size = 12, color }: ControlSpinnerProps): ReactElement {
   const { muted } = useZodaTheme();
   const isStill = useReducedMotionPreference() && !isNativeBuild;
   return (
     <ActivityIndicator
+      aria-hidden
       size={size}
       color={color ?? muted}
       animating={!isStill}

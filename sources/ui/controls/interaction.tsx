@@ -111,3 +111,12 @@ export function handleControlSpace(
   if (!suppress && !event.repeat) activate(event);
   return true;
 }
+
+/** For `onContextMenu`: the right mouse button and the Menu key. After a long touch the event comes already handled. */
+export function whenMenuAsked(action: (event: GestureResponderEvent) => void) {
+  return (event: GestureResponderEvent): void => {
+    if (event.isDefaultPrevented()) return;
+    event.preventDefault();
+    action(event);
+  };
+}

@@ -64,6 +64,7 @@ export function Toast({ layout = "pill", ...toast }: ToastProps): ReactElement {
 function ToastPill(toast: ToastContent): ReactElement {
   const { palette } = useControlAppearance();
   const tone = TONES[toast.tone ?? "neutral"];
+  const hasButtons = Boolean((toast.actionLabel && toast.onAction) || toast.onDismiss);
   return (
     <View
       testID={toast.testID}
@@ -75,7 +76,7 @@ function ToastPill(toast: ToastContent): ReactElement {
         controlLabel
         size={FONT_SIZES.body}
         color={palette.text}
-        style={{ flexShrink: 1 }}
+        style={[styles.pillText, !hasButtons && styles.lastInPill]}
       >
         {toast.detail ? `${toast.title} · ${toast.detail}` : toast.title}
       </ControlText>
@@ -101,7 +102,7 @@ function ToastCard({
         size={FONT_SIZES.body}
         color={palette.text}
         numberOfLines={1}
-        style={{ fontWeight: "600" }}
+        style={styles.cardTitle}
       >
         {title}
       </ControlText>
@@ -144,6 +145,8 @@ function ToastCard({
   );
 }
 
+/** The glyph stands in the middle of the title's line. */
+const CARD_TITLE_LINE = 20;
 const BUTTON_HEIGHT = byDensity(26, 32);
 const BUTTON_HIT_SLOP = touchHitSlop(32);
 
@@ -201,6 +204,9 @@ const styles = StyleSheet.create({
     paddingRight: SPACING.s,
     borderRadius: RADIUS.pill,
   },
+  // Several lines keep clear of the round ends.
+  pillText: { flexShrink: 1, marginVertical: SPACING.s },
+  lastInPill: { marginRight: SPACING.s },
   card: {
     flexDirection: "row",
     alignItems: "flex-start",
@@ -212,8 +218,8 @@ const styles = StyleSheet.create({
     borderRadius: RADIUS.card,
     overflow: "hidden",
   },
-  // As high as the title's line.
-  cardGlyph: { height: 20, justifyContent: "center" },
+  cardTitle: { fontWeight: "600", lineHeight: CARD_TITLE_LINE },
+  cardGlyph: { height: CARD_TITLE_LINE, justifyContent: "center" },
   body: { gap: SPACING.xxs },
   // Only in the card's row: in a column, a phone would give it no height.
   freeWidth: { flex: 1, minWidth: 0 },

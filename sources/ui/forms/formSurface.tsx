@@ -59,7 +59,7 @@ export function FormHeader({
   return (
     <View testID={testID} style={styles.header}>
       {icon ? <ControlIcon name={icon} size={22} color={palette.text} /> : null}
-      <Text role="heading" style={[styles.title, { color: palette.text }]}>
+      <Text role="heading" aria-level={2} style={[styles.title, { color: palette.text }]}>
         {title}
         {titleNote && (
           <Text style={[styles.titleNote, { color: palette.muted }]}>{` ${titleNote}`}</Text>

@@ -183,7 +183,7 @@ export function ModalHeader({
         </View>
       ) : null}
       <View style={styles.titles}>
-        <Text role="heading" style={[styles.title, { color: palette.text }]}>
+        <Text role="heading" aria-level={2} style={[styles.title, { color: palette.text }]}>
           {title}
         </Text>
         {subtitle ? (

@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import { popoverPlace } from "./anchoredHeaderPopover";
+
+type Wishes = Parameters<typeof popoverPlace>[0];
+
+const phone = { window: { width: 390, height: 800 }, margin: 8 };
+const desktop = { window: { width: 1000, height: 800 }, margin: 12 };
+const anchor = { x: 100, y: 100, width: 60, height: 40 };
+const known = { ordinaryWidth: 360, contentHeight: 200 };
+
+test.each<[string, Wishes, [number, number, number, number]]>([
+  ["without an anchor", { ...desktop, ...known }, [628, 12, 360, 560]],
+  ["in a narrow window", { ...phone, ...known, maxWidth: 360 }, [22, 8, 360, 560]],
+  [
+    "wider than its window",
+    { ...phone, ...known, window: { width: 360, height: 300 } },
+    [8, 8, 344, 284],
+  ],
+  ["by the anchor's end", { ...desktop, ...known, anchor }, [12, 148, 360, 560]],
+  ["by its start", { ...desktop, ...known, anchor, placement: "start" }, [100, 148, 360, 560]],
+  [
+    "held at the far edge",
+    { ...desktop, ...known, anchor: { ...anchor, x: 900 }, placement: "start" },
+    [628, 148, 360, 560],
+  ],
+  [
+    "above for want of room",
+    { ...desktop, ...known, anchor: { ...anchor, y: 600 }, placement: "start" },
+    [100, 392, 360, 560],
+  ],
+  [
+    "of unknown height",
+    { ...desktop, ...known, contentHeight: 0, anchor: { ...anchor, y: 300 } },
+    [12, 12, 360, 560],
+  ],
+  [
+    "as wide as its anchor",
+    { ...desktop, ...known, anchor: { ...anchor, x: 4 }, matchAnchorWidth: true },
+    [8, 148, 60, 560],
+  ],
+  [
+    "as wide as an anchor without width",
+    {
+      ...desktop,
+      ...known,
+      anchor: { ...anchor, width: 0 },
+      matchAnchorWidth: true,
+      maxWidth: 200,
+    },
+    [12, 148, 200, 560],
+  ],
+])("a popover %s", (_, wishes, place) => {
+  const { left, top, width, maxHeight } = popoverPlace(wishes);
+  expect([left, top, width, maxHeight]).toEqual(place);
+});

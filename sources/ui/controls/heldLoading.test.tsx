@@ -1,0 +1,98 @@
+import { act, render, screen } from "@testing-library/react";
+import { useLayoutEffect } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type HeldLoadingOptions, useHeldLoading } from "./heldLoading";
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+function Probe({ loading, ...options }: HeldLoadingOptions & { readonly loading: boolean }) {
+  return <p>{useHeldLoading(loading, options) ? "shown" : "gone"}</p>;
+}
+
+/** Time passes between its drawing and what follows from that. */
+function SlowProbe({ loading }: { readonly loading: boolean }) {
+  const held = useHeldLoading(loading);
+  vi.setSystemTime(Date.now() + 10);
+  return <p>{held ? "shown" : "gone"}</p>;
+}
+
+/** Its drawing takes long enough for timers to come due before anything else follows. */
+function LateProbe({ loading }: { readonly loading: boolean }) {
+  const held = useHeldLoading(loading);
+  useLayoutEffect(() => {
+    if (!loading) vi.advanceTimersByTime(10);
+  }, [loading]);
+  return <p>{held ? "shown" : "gone"}</p>;
+}
+
+const wait = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+const shown = () => screen.queryByText("shown") !== null;
+
+/** Loads for a while; the indicator appears after 300 ms. */
+function loadFor(ms: number, options: HeldLoadingOptions = {}) {
+  const { rerender } = render(<Probe {...options} loading />);
+  wait(ms);
+  rerender(<Probe {...options} loading={false} />);
+  return (next: HeldLoadingOptions & { readonly loading: boolean }) =>
+    rerender(<Probe {...next} />);
+}
+
+test.each([
+  ["never appeared", 200, {}, 0],
+  ["has just appeared", 350, {}, 350],
+  ["was seen long enough", 1000, {}, 0],
+  ["need not be seen for long", 350, { minVisibleMs: 0 }, 0],
+  ["appeared at once", 100, { revealAfterMs: 0, minVisibleMs: 400 }, 300],
+])("an indicator that %s is held for the rest of its time", (_, loadingMs, options, heldMs) => {
+  loadFor(loadingMs, options);
+  if (heldMs > 0) {
+    expect(shown()).toBe(true);
+    wait(heldMs - 1);
+    expect(shown()).toBe(true);
+    wait(1);
+  }
+  expect(shown()).toBe(false);
+});
+
+test("no change of the options keeps an indicator for good or for longer", () => {
+  const rerender = loadFor(350);
+  wait(100);
+  rerender({ loading: false, minVisibleMs: 5000, revealAfterMs: 10 });
+  wait(249);
+  expect(shown()).toBe(true);
+  wait(1);
+  expect(shown()).toBe(false);
+});
+
+test("a clock that is set back lengthens nothing", () => {
+  loadFor(350);
+  vi.setSystemTime(0);
+  wait(350);
+  expect(shown()).toBe(false);
+});
+
+test("a hold whose time runs out while the screen draws ends all the same", () => {
+  const { rerender } = render(<SlowProbe loading />);
+  wait(300);
+  wait(395);
+  rerender(<SlowProbe loading={false} />);
+  wait(400);
+  expect(shown()).toBe(false);
+});
+
+test("an indicator does not appear after loading has ended", () => {
+  const { rerender } = render(<LateProbe loading />);
+  wait(295);
+  rerender(<LateProbe loading={false} />);
+  expect(shown()).toBe(false);
+});
+
+test("loading that starts again during a hold counts afresh", () => {
+  const rerender = loadFor(350);
+  wait(100);
+  rerender({ loading: true });
+  wait(100);
+  rerender({ loading: false });
+  expect(shown()).toBe(false);
+});

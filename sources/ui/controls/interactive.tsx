@@ -1,0 +1,41 @@
+import type { ReactElement } from "react";
+import { interactiveDataSet } from "../motion/motionPrimitives";
+import { ZODA_THEME } from "../theme/zodaTheme";
+import { useZodaTheme } from "../theme/zodaThemeHooks";
+import type { ButtonColors } from "./buttons";
+import { type ControlInteractionState, isActiveState } from "./controlText";
+import { ControlPressable, type ControlPressableProps } from "./interaction";
+
+export interface InteractiveProps extends ControlPressableProps {
+  /** Fills the control while a pointer is over it, more quietly when "soft". */
+  readonly hoverFill?: boolean | "soft";
+  readonly dataSet?: Readonly<Record<string, string>>;
+}
+
+/** A bare pressable for what no other control draws. Its look is the caller's. */
+export function Interactive({
+  hoverFill = false,
+  dataSet,
+  style,
+  ...pressable
+}: InteractiveProps): ReactElement {
+  const palette = useZodaTheme();
+  const hoverColor = hoverFill === "soft" ? palette.hoverSoft : palette.hover;
+  return (
+    <ControlPressable
+      {...pressable}
+      {...{ dataSet: { ...dataSet, ...interactiveDataSet() } }}
+      style={(state) => [
+        typeof style === "function" ? style(state) : style,
+        hoverFill && state.hovered && !pressable.disabled && { backgroundColor: hoverColor },
+      ]}
+    />
+  );
+}
+
+/** For a pressable that looks like a quiet button and is none. */
+export function buttonColors(_variant: "ghost", state: ControlInteractionState): ButtonColors {
+  return isActiveState(state)
+    ? { bg: ZODA_THEME.hover, fg: ZODA_THEME.text }
+    : { bg: "transparent", fg: ZODA_THEME.textSubtle };
+}

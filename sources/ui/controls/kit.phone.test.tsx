@@ -1,0 +1,54 @@
+import { render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { ControlChip } from "./chips";
+import { ControlChoiceGroup } from "./choiceGroups";
+import { Checkbox, ControlToggle } from "./choices";
+import { ControlMenuItem, MenuTrigger } from "./controlMenus";
+import { FormButtonScope, UnifiedLookScope } from "./controlScopes";
+import { ControlListRow } from "./listRow";
+import { surfaceStyles } from "./surfaceStyles";
+import { ControlTabs } from "./tabs";
+import { ControlField } from "./textFields";
+
+// The device is looked at once, when the tokens load.
+vi.hoisted(() => {
+  Object.assign(globalThis, { matchMedia: () => ({ matches: true, addEventListener() {} }) });
+  Object.defineProperties(window.screen, { width: { value: 390 }, height: { value: 844 } });
+});
+
+test("on a phone every control is as high as a finger needs", () => {
+  const act = () => {};
+  render(
+    <>
+      <ControlField testID="field 48" />
+      <FormButtonScope>
+        <UnifiedLookScope>
+          <ControlField testID="form field 48" />
+        </UnifiedLookScope>
+      </FormButtonScope>
+      <ControlListRow title="Row" testID="row 48" onPress={act} />
+      <ControlListRow title="Row" testID="low row 48" minHeight={40} onPress={act} />
+      <ControlListRow title="Row" testID="high row 56" minHeight={56} onPress={act} />
+      <ControlMenuItem label="Item" testID="menu item 48" />
+      <MenuTrigger label="Trigger" testID="trigger 44" />
+      <ControlTabs tabs={[{ id: "a", label: "Tab", testID: "tab 44" }]} value="a" onChange={act} />
+      <ControlToggle value label="Switch" onChange={act} testID="switch 44" />
+      <Checkbox label="Checkbox" testID="checkbox 44" />
+      <ControlChoiceGroup options={[{ id: "44", label: "A" }]} onChange={act} testID="segment" />
+      <ControlChip label="Chip" onPress={act} testID="chip 36" />
+    </>,
+  );
+  const controls = screen.getAllByTestId(/ \d+$|segment-/);
+  const heights = controls.map((control) => {
+    const { height, minHeight } = getComputedStyle(control);
+    return [
+      control.dataset.testid,
+      Math.max(...[height, minHeight].map((h) => Number.parseFloat(h) || 0)),
+    ];
+  });
+  expect(controls.length).toBe(12);
+  expect(heights).toEqual(
+    controls.map(({ dataset }) => [dataset.testid, Number(dataset.testid?.slice(-2))]),
+  );
+  expect([surfaceStyles.text.fontSize, surfaceStyles.button.minHeight]).toEqual([15, 44]);
+});
