@@ -1,6 +1,7 @@
 /** Runs the client, as the phone, beside the local platform and prints the one address to open. */
 import { spawn } from "node:child_process";
 import { fileURLToPath } from "node:url";
+import { serveControlsPage } from "./controlsPage.mjs";
 import { LOCAL_PLATFORM_PORT, localSettings } from "./localSettings.mjs";
 import { loadTypeScript } from "./typeScriptModules.mjs";
 
@@ -13,6 +14,7 @@ const platform = await startPlatformWithPage(LOCAL_PLATFORM_PORT, {
   clientAddress: `http://127.0.0.1:${CLIENT_PORT}`,
   controlsAddress: `http://127.0.0.1:${CONTROLS_PORT}`,
 });
+await serveControlsPage(CONTROLS_PORT);
 
 const client = spawn(
   process.execPath,

@@ -1,5 +1,13 @@
-import { expect, test } from "vitest";
-import { popoverPlace } from "./anchoredHeaderPopover";
+import { act, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { AnchoredHeaderPopover, popoverPlace } from "./anchoredHeaderPopover";
+
+vi.hoisted(() => {
+  Object.defineProperties(document.documentElement, {
+    clientWidth: { value: 400 },
+    clientHeight: { value: 800 },
+  });
+});
 
 type Wishes = Parameters<typeof popoverPlace>[0];
 
@@ -29,6 +37,11 @@ test.each<[string, Wishes, [number, number, number, number]]>([
     [100, 392, 360, 560],
   ],
   [
+    "of an anchor under the keyboard",
+    { ...phone, ...known, anchor: { ...anchor, y: 1000 }, placement: "start" },
+    [22, 8, 360, 560],
+  ],
+  [
     "of unknown height",
     { ...desktop, ...known, contentHeight: 0, anchor: { ...anchor, y: 300 } },
     [12, 12, 360, 560],
@@ -52,4 +65,27 @@ test.each<[string, Wishes, [number, number, number, number]]>([
 ])("a popover %s", (_, wishes, place) => {
   const { left, top, width, maxHeight } = popoverPlace(wishes);
   expect([left, top, width, maxHeight]).toEqual(place);
+});
+
+test("content that becomes lower, as a menu does in a search, keeps its place until the next opening", () => {
+  const measured = vi.spyOn(HTMLElement.prototype, "getBoundingClientRect");
+  measured.mockReturnValue(new DOMRect(0, 0, 360, 500));
+  const popover = (visible: boolean) => (
+    <AnchoredHeaderPopover visible={visible} onClose={() => {}} anchor={{ ...anchor, y: 600 }} />
+  );
+  const { rerender } = render(popover(true));
+  const top = () => screen.getByTestId("header-popover").style.top;
+  expect(top()).toBe("92px");
+
+  const { __reactLayoutHandler: report } = screen.getByTestId(
+    "header-popover-content",
+  ) as unknown as { __reactLayoutHandler: (event: object) => void };
+  act(() => report({ nativeEvent: { layout: { height: 100 } } }));
+  expect(top()).toBe("92px");
+
+  rerender(popover(false));
+  measured.mockReturnValue(new DOMRect(0, 0, 360, 100));
+  rerender(popover(true));
+  expect(top()).toBe("648px");
+  measured.mockRestore();
 });

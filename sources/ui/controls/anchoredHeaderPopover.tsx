@@ -51,11 +51,16 @@ export function AnchoredHeaderPopover({
   const window = useWindowSize();
   const measured = useWindowPlace(anchor ? undefined : anchorRef, visible);
   const content = useRef<View>(null);
+  // The greatest since the panel opened: content that a search makes lower would else leave its place, and
+  // could not grow again where there is little room.
   const [contentHeight, setContentHeight] = useState(0);
+  const growTo = (height: number) => setContentHeight((before) => Math.max(before, height));
 
   // Known before the panel shows, or it would jump to the other side of its anchor.
   useLayoutEffect(() => {
-    if (visible) measureInWindow(content.current, ({ height }) => setContentHeight(height));
+    if (!visible) return;
+    measureInWindow(content.current, ({ height }) => setContentHeight(height));
+    return () => setContentHeight(0);
   }, [visible]);
 
   if (!visible) return null;
@@ -91,7 +96,7 @@ export function AnchoredHeaderPopover({
         testID={`${testID}-content`}
         // In a low window what can scroll gives way.
         style={{ flexShrink: 1, minHeight: 0 }}
-        onLayout={({ nativeEvent }) => setContentHeight(nativeEvent.layout.height)}
+        onLayout={({ nativeEvent }) => growTo(nativeEvent.layout.height)}
       >
         {scrollContent ? (
           <ScrollView
@@ -152,7 +157,9 @@ export function popoverPlace({
 
   const height = Math.min(contentHeight || limit, limit);
   const below = anchor.y + anchor.height + GAP;
-  const above = Math.max(margin, anchor.y - height - GAP);
+  // The window ends above a keyboard. From an anchor under it there is no way up that keeps its height.
+  const isCovered = anchor.y > window.height - margin;
+  const above = isCovered ? margin : Math.max(margin, anchor.y - height - GAP);
   const wantedLeft = placement === "end" ? anchor.x + anchor.width - width : anchor.x;
   return {
     left: Math.max(sideMargin, Math.min(wantedLeft, window.width - width - sideMargin)),

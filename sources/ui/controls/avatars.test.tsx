@@ -81,6 +81,7 @@ test("an agent's mark takes the given colour, then the provider's, and never sin
   const branding = {
     useBrandAsset: (id?: string) => (id ? { family, accentColor: "#123456" } : null),
     Mark: ToldMark,
+    LineMark: () => null,
   };
   const mark = (props: object) => {
     const { container, unmount } = render(

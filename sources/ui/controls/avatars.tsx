@@ -1,7 +1,9 @@
 import { type ComponentType, createContext, type ReactElement, useContext } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import Svg, { Circle, Path } from "react-native-svg";
+import { StrokeGlyph } from "../icons/strokeIcons";
 import { DARK_THEME } from "../theme/zodaTheme";
+import { useZodaTheme } from "../theme/zodaThemeHooks";
 import {
   AGENT_AVATAR_BACKING,
   PERSON_AVATAR,
@@ -139,6 +141,8 @@ export interface ProviderBranding {
     family: AvatarProviderFamily | undefined,
   ) => { readonly family: AvatarProviderFamily; readonly accentColor: string } | null;
   readonly Mark: ComponentType<ProviderMarkProps>;
+  /** As large as a line's icon, on a disc in the provider's own colour. */
+  readonly LineMark: ComponentType<{ readonly providerId: string }>;
 }
 
 export const ProviderBrandingContext = createContext<ProviderBranding>({
@@ -146,7 +150,21 @@ export const ProviderBrandingContext = createContext<ProviderBranding>({
   Mark: ({ size, color }) => (
     <ControlIcon name="microchip" size={Math.max(12, size - 2)} color={color} />
   ),
+  LineMark: function PlainLineMark() {
+    const { background, textSubtle } = useZodaTheme();
+    return (
+      <View aria-hidden style={[styles.disc, circle(16), { backgroundColor: textSubtle }]}>
+        <StrokeGlyph name="cpu" color={background} style={styles.lineGlyph} />
+      </View>
+    );
+  },
 });
+
+/** For a line of a list or menu that names a provider. */
+export function ProviderLineMark({ providerId }: { readonly providerId: string }): ReactElement {
+  const { LineMark } = useContext(ProviderBrandingContext);
+  return <LineMark providerId={providerId} />;
+}
 
 export interface AgentAvatarProps {
   readonly providerId?: string;
@@ -193,6 +211,7 @@ function circle(size: number) {
 const styles = StyleSheet.create({
   disc: { flexShrink: 0, alignItems: "center", justifyContent: "center" },
   ring: { position: "absolute", top: 0, left: 0 },
+  lineGlyph: { width: 13, height: 13 },
   agent: { overflow: "hidden", backgroundColor: AGENT_AVATAR_BACKING },
   initials: { ...Typography.font("semiBold"), color: PERSON_AVATAR.ink, textAlign: "center" },
 });

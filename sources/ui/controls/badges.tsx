@@ -111,6 +111,8 @@ export function CountBadge({
           position: "absolute",
           top: overhang,
           right: overhang,
+          // A phone would cut the count where the parent is narrower than the badge.
+          marginLeft: -32,
           minWidth: COUNT_BADGE_SIZE + 2 * COUNT_BADGE_RING,
           height: COUNT_BADGE_SIZE + 2 * COUNT_BADGE_RING,
           paddingHorizontal: SPACING.xs,

@@ -9,6 +9,7 @@ import { FONT_SIZES } from "../tokens/typeScale";
 import { ControlIcon, ControlText } from "./controlText";
 import { DESKTOP_FOOTER_CONTROL_ROW_HEIGHT } from "./desktopFooterRow";
 import { useLaidOutWidth } from "./laidOutWidth";
+import { Slot } from "./slot";
 import { hasContent } from "./slotContent";
 import { StatusMark, type StatusMarkState } from "./statusMarks";
 
@@ -174,7 +175,7 @@ export function MediaRow({
     <View style={[styles.media, { alignItems: align === "start" ? "flex-start" : "center" }]}>
       {hasContent(leading) ? leading : icon ? <ControlIcon name={icon} /> : null}
       <View style={[styles.freeWidth, { gap: SPACING.xs }]}>{children}</View>
-      {trailing}
+      <Slot>{trailing}</Slot>
     </View>
   );
 }

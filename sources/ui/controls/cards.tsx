@@ -12,7 +12,7 @@ import {
   useControlAppearance,
 } from "./controlText";
 import { ControlPressable } from "./interaction";
-import { hasContent } from "./slotContent";
+import { Slot } from "./slot";
 import { StatusMark } from "./statusMarks";
 
 export interface ControlCardContentProps {
@@ -104,7 +104,7 @@ export function ControlCardContent({
             <CardTitle disabled={disabled}>{title}</CardTitle>
             {subtitle ? <CardDescription>{subtitle}</CardDescription> : null}
           </View>
-          {hasContent(badge) && <View>{badge}</View>}
+          <Slot>{badge}</Slot>
         </View>
       ) : null}
       {children}

@@ -80,11 +80,13 @@ const menuKeys: object = isNativeBuild ? {} : { onKeyDown: moveThroughMenu };
 function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
   const items = dialogFocusTargets(event.currentTarget);
   const focused = items.indexOf(document.activeElement as HTMLElement);
+  const isTyping = event.target instanceof HTMLInputElement;
   const next = {
     ArrowDown: focused + 1,
     ArrowUp: focused < 0 ? -1 : focused - 1,
-    Home: 0,
-    End: -1,
+    // In a search field these two move the caret.
+    Home: isTyping ? undefined : 0,
+    End: isTyping ? undefined : -1,
   }[event.key];
   if (next === undefined || items.length === 0) return;
   event.preventDefault();
@@ -451,7 +453,6 @@ const styles = StyleSheet.create({
     borderRadius: RADIUS.control,
   },
   iconOnlyItem: { width: touchHeight(30, 44), paddingHorizontal: 0, justifyContent: "center" },
-  // Badges align themselves: to this box, which stands in the item's middle.
   trailing: { flexDirection: "row", alignItems: "center", gap: SPACING.m },
   itemIcon: { width: iconSize(16), alignItems: "center" },
   trigger: { minWidth: 0, paddingHorizontal: SPACING.sm },

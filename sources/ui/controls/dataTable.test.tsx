@@ -155,6 +155,16 @@ test("a row stays as open as it was left while it is in the table", () => {
   expect(isOpen()).toEqual([true, true]);
 });
 
+test("words below a row and in its details are texts of their own", () => {
+  draw({ rowBelow: () => "Nightly", rowDetails: () => "On main", rowDetailsOpen: () => true });
+  for (const words of ["Nightly", "On main"]) {
+    expect(screen.getAllByText(words).map((text) => text.hasAttribute("data-testid"))).toEqual([
+      false,
+      false,
+    ]);
+  }
+});
+
 test("cells that read the palette themselves follow the theme", () => {
   draw({ columns: [{ id: "name", label: "Name", render: () => ZODA_THEME.text }] });
   expect(text("Build")).toBe("#EDEDEF");

@@ -5,6 +5,7 @@ import { SPACING } from "../tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "../tokens/typeScale";
 import { columnFlex, type DataTableColumn, TABLE_CELL_GAP } from "./columnFitting";
 import { paletteStyles } from "./paletteStyles";
+import { Slot } from "./slot";
 import { isTextContent } from "./slotContent";
 
 /** How the rows of a data table draw their cells. */
@@ -40,7 +41,7 @@ export function CellsInColumns<Row>({
     }
     return (
       <View key={column.id} style={[columnStyle(column), isAtEnd ? styles.atEnd : styles.atStart]}>
-        {content}
+        {isAtEnd ? <Slot>{content}</Slot> : content}
       </View>
     );
   });
@@ -87,7 +88,7 @@ export function LabelledCell<Row>({ column, content }: DataTableCell<Row>): Reac
             {content}
           </Text>
         ) : (
-          content
+          <Slot>{content}</Slot>
         )}
       </View>
     </View>

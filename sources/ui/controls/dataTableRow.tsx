@@ -17,6 +17,7 @@ import { type RowRevealState, type RowSlot, rowSlots } from "./dataTableSlots";
 import { useAreaAttention } from "./hoverReveal";
 import { whenMenuAsked } from "./interaction";
 import { Interactive } from "./interactive";
+import { RowDetail } from "./listRow";
 import { paletteStyles } from "./paletteStyles";
 import { type PressPoint, pressPoint } from "./pressPoint";
 import { hasContent } from "./slotContent";
@@ -116,7 +117,7 @@ export function DataTableRow<Row>(props: DataTableRowProps<Row>): ReactElement {
       </View>
       {hasContent(below) && (
         <View testID={partID("below")} style={[styles.below, layout.styles.inset]}>
-          {below}
+          <RowDetail numberOfLines={0}>{below}</RowDetail>
         </View>
       )}
       {canExpand && (
@@ -125,7 +126,7 @@ export function DataTableRow<Row>(props: DataTableRowProps<Row>): ReactElement {
             {extraCells.map((cell) => (
               <LabelledCell key={cell.column.id} {...cell} />
             ))}
-            {details}
+            <RowDetail numberOfLines={0}>{details}</RowDetail>
             {hasContent(list?.actions) && (
               <View testID={partID("actions")} style={styles.detailActions}>
                 {list?.actions}
@@ -206,7 +207,7 @@ function RowBody({
       {...(openMenu && { onContextMenu: whenMenuAsked(openMenu) })}
       dataSet={{ ...dataSet, zanvoTableRow: "true" }}
       testID={actionProps.testID ?? testID}
-      style={style}
+      style={[style, styles.pressable]}
     >
       {children}
     </Interactive>
@@ -223,6 +224,8 @@ const styles = StyleSheet.create({
   selected: { borderRadius: 9 },
   leading: { flexDirection: "row", alignItems: "center", flexShrink: 0 },
   body: { flex: 1, minWidth: 0, justifyContent: "center" },
+  // Its neighbours and the table's edge would cut a focus ring around it.
+  pressable: { outlineOffset: -2 },
   columns: { flexDirection: "row", alignItems: "center", justifyContent: "flex-start" },
   // As padding it is part of what can be pressed.
   besideSlots: { paddingRight: TABLE_SLOT_GAP },

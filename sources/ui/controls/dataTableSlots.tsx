@@ -3,7 +3,7 @@ import { StyleSheet, View } from "react-native";
 import { CollapseChevronGlyph, CollapseChevronHost } from "../motion/motionPrimitives";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { CONTROL_RADIUS } from "../tokens/kitMetrics";
-import { touchHitSlop } from "../tokens/phoneDensity";
+import { iconSize, touchHitSlop } from "../tokens/phoneDensity";
 import { ControlIconButton } from "./buttons";
 import { ControlIcon } from "./controlText";
 import { type DataTableLayout, TABLE_TOGGLE_SIZE } from "./dataTableLayout";
@@ -109,7 +109,7 @@ function listToggle(
   }
   const isMarked = hasPress || canExpand;
   return (
-    <View testID={isMarked ? partID("chevron") : undefined} style={styles.atEnd}>
+    <View testID={isMarked ? partID("chevron") : undefined} style={styles.listToggle}>
       {hasPress && <TableChevron />}
       {canExpand && <ControlIcon name={open ? "chevron-down" : "chevron-right"} />}
     </View>
@@ -149,6 +149,8 @@ const styles = StyleSheet.create({
   centred: { alignItems: "center" },
   menu: { width: TABLE_TOGGLE_SIZE, alignItems: "center" },
   atEnd: { alignItems: "flex-end" },
+  // As wide without a mark as with one, so that the menus beside it line up.
+  listToggle: { minWidth: iconSize(16), alignItems: "flex-end" },
   toggle: {
     width: TABLE_TOGGLE_SIZE,
     height: TABLE_TOGGLE_SIZE,

@@ -80,7 +80,7 @@ export function DisplayText({
           textAlign: align,
         },
         tabular && styles.tabular,
-        grow && styles.freeWidth,
+        grow && styles.growing,
       ]}
     />
   );
@@ -374,7 +374,8 @@ export function RankedMetricRow({
 
 const styles = StyleSheet.create({
   tabular: { fontVariant: ["tabular-nums"] },
-  freeWidth: { flex: 1, minWidth: 0 },
+  // With `flex: 1`, a legend that hugs its words would have none on a phone.
+  growing: { flexGrow: 1, flexShrink: 1, minWidth: 0 },
   section: { gap: SPACING.md, paddingVertical: SPACING.xl, borderBottomWidth: 1 },
   compactSection: { gap: SPACING.xs, paddingVertical: SPACING.xs },
   compactHeader: { gap: SPACING.xxs, paddingHorizontal: SPACING.sm },

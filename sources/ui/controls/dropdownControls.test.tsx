@@ -1,7 +1,8 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
-import { View } from "react-native";
+import { Text, View } from "react-native";
 import { expect, test, vi } from "vitest";
+import { ProviderBrandingContext } from "./avatars";
 import { Dropdown, type DropdownProps, dropdownMenuLimits } from "./dropdownControls";
 
 test.each([
@@ -84,6 +85,28 @@ test("the trigger shows the choice, else a placeholder, else the label", () => {
   expect(shown()).toBe("Model");
 });
 
+function ToldMark({ providerId }: { readonly providerId: string }) {
+  return <Text>{providerId}</Text>;
+}
+const branding = { useBrandAsset: () => null, Mark: () => null, LineMark: ToldMark };
+
+test("the mark of its provider stands for an option in the menu and in the trigger", () => {
+  render(
+    <ProviderBrandingContext value={branding}>
+      <Dropdown
+        label="Model"
+        value="fast"
+        options={[{ id: "fast", label: "Fast", providerId: "zanvo" }]}
+        onChange={log}
+        testID="model"
+      />
+    </ProviderBrandingContext>,
+  );
+  expect(screen.getByTestId("model").textContent).toBe("zanvoFast");
+  open();
+  expect(screen.getByRole("menuitemradio").textContent).toBe("zanvoFast");
+});
+
 test("further versions unfold, and are folded again at the next opening", () => {
   draw();
   open();
@@ -125,7 +148,7 @@ test("a search goes through all tabs, and Enter chooses its first match", () => 
 });
 
 test("the arrow keys go through an open menu, and the focus returns to the trigger", () => {
-  draw();
+  const redraw = draw();
   const focused = () => document.activeElement?.getAttribute("aria-label");
   const press = (key: string) => fireEvent.keyDown(document.activeElement as Element, { key });
   screen.getByTestId("model").focus();
@@ -135,6 +158,13 @@ test("the arrow keys go through an open menu, and the focus returns to the trigg
   expect(focused()).toBe("Deep");
   press("Escape");
   expect([isOpen(), focused()]).toEqual([false, "Model"]);
+
+  redraw({ searchable: true });
+  open();
+  press("End");
+  expect(focused()).toBe("Search model");
+  press("ArrowDown");
+  expect(focused()).toBe("Fast");
 });
 
 test("only long menus can be searched unless they say so", () => {

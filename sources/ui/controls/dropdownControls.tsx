@@ -12,6 +12,7 @@ import {
 } from "react";
 import { StyleSheet, View } from "react-native";
 import { AnchoredHeaderPopover } from "./anchoredHeaderPopover";
+import { ProviderLineMark } from "./avatars";
 import { MenuTrigger, type MenuTriggerProps } from "./controlMenus";
 import { DropdownMenu, type DropdownMenuProps, dropdownMenuLimits } from "./dropdownMenu";
 import type { DropdownOption } from "./dropdownOptions";
@@ -150,7 +151,9 @@ export function Dropdown({
 
 function ChosenMark({ option }: { readonly option: DropdownOption }): ReactNode {
   const { Leading } = useContext(RowIndicatorContext);
-  return isRowIndicator(option.leading) ? <Leading value={option.leading} tight /> : option.leading;
+  const { providerId, leading } = option;
+  if (providerId) return <ProviderLineMark providerId={providerId} />;
+  return isRowIndicator(leading) ? <Leading value={leading} tight /> : leading;
 }
 
 const styles = StyleSheet.create({

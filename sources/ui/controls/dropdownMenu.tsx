@@ -6,6 +6,7 @@ import { panelFocusStyle } from "../overlays/overlayFocus";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { SPACING } from "../tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "../tokens/typeScale";
+import { ProviderLineMark } from "./avatars";
 import { ControlMenu, MenuDivider, MenuLabel } from "./controlMenus";
 import {
   type DropdownOption,
@@ -15,6 +16,7 @@ import {
   isSearch,
 } from "./dropdownOptions";
 import { MenuItem } from "./indicatedRows";
+import { listKeys } from "./listKeys";
 import { isRowIndicator } from "./rowIndicators";
 import { ControlTabs } from "./tabs";
 import { ControlField } from "./textFields";
@@ -116,6 +118,8 @@ export function DropdownMenu({
     if (takesFocus.current) heading.current?.focus();
   }, []);
 
+  const actionKeys = listKeys(actions.map((action) => action.testID ?? action.label));
+
   const choose = (option: DropdownOption): void => {
     onDismiss();
     if (option.id !== value) onChange(option.id);
@@ -200,9 +204,9 @@ export function DropdownMenu({
         )}
       </ScrollView>
       {actions.length > 0 && <MenuDivider />}
-      {actions.map(({ accent, icon, onPress, ...action }) => (
+      {actions.map(({ accent, icon, onPress, ...action }, index) => (
         <MenuItem
-          key={action.testID ?? action.label}
+          key={actionKeys[index]}
           {...action}
           tone={accent ? "accent" : undefined}
           icon={icon === "settings" ? "settings" : "plus"}
@@ -249,7 +253,8 @@ function DropdownSectionRows({
         </View>
       )}
       {options.map((option) => {
-        const indicator = isRowIndicator(option.leading) ? option.leading : undefined;
+        const { providerId, leading } = option;
+        const mark = providerId ? <ProviderLineMark providerId={providerId} /> : leading;
         return (
           <MenuItem
             key={option.id}
@@ -260,8 +265,8 @@ function DropdownSectionRows({
             selected={option.id === value}
             disabled={option.disabled}
             description={(onTab && option.tabDescription) || option.description}
-            leading={indicator}
-            iconContent={isRowIndicator(option.leading) ? undefined : option.leading}
+            leading={isRowIndicator(leading) ? leading : undefined}
+            iconContent={isRowIndicator(mark) ? undefined : mark}
             trailing={
               option.count === undefined ? (
                 option.trailing

@@ -13,6 +13,9 @@ export interface DropdownOption {
   readonly more?: boolean;
   /** The tabs that list the option; all of them unless given. */
   readonly tabs?: readonly string[];
+  /** The provider's mark stands before the label. */
+  readonly providerId?: string;
+  /** The same for what has no provider. */
   readonly leading?: ReactNode | RowIndicatorValue;
   readonly trailing?: ReactNode;
   readonly count?: number;

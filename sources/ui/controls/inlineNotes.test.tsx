@@ -71,9 +71,10 @@ test("a note draws its own words muted and elements as they are", () => {
   const { rerender } = render(
     <Note icon="info" title="Title">
       {words}
+      {3}
     </Note>,
   );
-  expect(screen.getByText(words).style.color).toBe("rgb(140, 140, 143)");
+  expect(screen.getByText("Words3").style.color).toBe("rgb(140, 140, 143)");
   rerender(
     <Note icon="info" title="Title">
       <Text style={{ color: "#010203" }}>{words}</Text>

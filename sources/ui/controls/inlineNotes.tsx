@@ -1,6 +1,6 @@
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
-import { type ReactElement, type ReactNode, useRef, useState } from "react";
+import { Children, type ReactElement, type ReactNode, useRef, useState } from "react";
 import { StyleSheet, Text, View, type ViewProps } from "react-native";
 import { type AnchorRectangle, Overlay } from "../overlays/overlay";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
@@ -239,7 +239,7 @@ export function Note({ icon, title, tone = "accent", children, testID }: NotePro
         <ControlText size={14} color={palette.text} numberOfLines={1} style={styles.noteTitle}>
           {title}
         </ControlText>
-        {isTextContent(children) ? (
+        {Children.toArray(children).some(isTextContent) ? (
           <ControlText size={FONT_SIZES.body} color={palette.muted}>
             {children}
           </ControlText>

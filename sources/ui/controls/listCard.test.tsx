@@ -70,7 +70,7 @@ test("an entry moves within its list, and the row around it is not pressed", () 
   press("up");
   press("down");
   expect(moved.mock.calls).toEqual([["up"], ["down"]]);
-  expect(screen.getByLabelText("Build priority 2 of 3").textContent).toBe("#2");
+  expect(screen.getByRole("img", { name: "Build priority 2 of 3" }).textContent).toBe("#2");
 
   const isOff = (direction: string) =>
     screen.getByRole("button", { name: `Move Build ${direction}` }).hasAttribute("disabled");

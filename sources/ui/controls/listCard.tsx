@@ -90,11 +90,11 @@ function CardTitleArea(card: CardPartProps): ReactElement {
     <View style={[styles.titleArea, !card.isNarrow && !onPress && styles.freeWidth]}>
       {hasLeading(card) && (
         <View testID={testID && `${testID}-leading`} style={styles.leading}>
-          {hasContent(leading)
-            ? leading
-            : icon !== "" && (
-                <KitIcon name={icon ?? ""} size={24} color={iconColor(card, palette)} />
-              )}
+          {hasContent(leading) ? (
+            leading
+          ) : icon ? (
+            <KitIcon name={icon} size={24} color={iconColor(card, palette)} />
+          ) : null}
         </View>
       )}
       <View style={styles.titles}>

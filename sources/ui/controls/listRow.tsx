@@ -16,6 +16,7 @@ import {
 } from "./controlText";
 import { ControlPressable } from "./interaction";
 import { pointerEventStyles } from "./pointerEventStyles";
+import { Slot } from "./slot";
 import { hasContent, isTextContent } from "./slotContent";
 import { PaintedSpinner } from "./statusMarks";
 
@@ -225,15 +226,26 @@ function RowLeading({ loading, leading, icon, quiet, disabled, look }: RowPartPr
 }
 
 function RowTrailing({ trailing, trailingIcon, look }: RowPartProps): ReactNode {
-  const detail = hasContent(trailing) && <RowDetail>{besideTitle(trailing)}</RowDetail>;
-  if (!trailingIcon) return onTitleLine(look, detail);
-  return onTitleLine(
-    look,
-    <View style={styles.trailing}>
-      {detail}
-      <ControlIcon name={trailingIcon} color={look.palette.textSecondary} />
-    </View>,
+  const isText = isTextContent(trailing);
+  const words = (
+    <View style={styles.shrinking}>
+      <RowDetail>{trailing}</RowDetail>
+    </View>
   );
+  const detail = hasContent(trailing) && (isText ? words : <Slot>{trailing}</Slot>);
+  const slot = onTitleLine(
+    look,
+    trailingIcon ? (
+      <View style={styles.trailing}>
+        {detail}
+        <ControlIcon name={trailingIcon} color={look.palette.textSecondary} />
+      </View>
+    ) : (
+      detail
+    ),
+  );
+  // A long detail leaves the title its half of the row.
+  return isText && slot ? <View style={styles.half}>{slot}</View> : slot;
 }
 
 /** What a row says besides its title: words in a quiet text, an element as it is. */
@@ -251,11 +263,6 @@ export function RowDetail({
       {children}
     </ControlText>
   );
-}
-
-/** Badges and buttons align themselves: here within a box of their own, which the row puts in its middle. */
-function besideTitle(slot: ReactNode): ReactNode {
-  return isTextContent(slot) ? slot : <View>{slot}</View>;
 }
 
 /** Centres a slot on the first line of the title where the subtitle asks for it. */
@@ -354,7 +361,7 @@ function ListRowActions({
 /** An action stands outside the row's box and still on the line of its title. */
 function onRowLine(look: RowLook, action: ReactNode): ReactNode {
   if (!hasContent(action)) return null;
-  if (look.layout !== "title-line") return besideTitle(action);
+  if (look.layout !== "title-line") return <Slot>{action}</Slot>;
   return (
     <View
       testID="list-row-action-line"
@@ -370,6 +377,7 @@ function onRowLine(look: RowLook, action: ReactNode): ReactNode {
 const styles = StyleSheet.create({
   freeWidth: { flex: 1, minWidth: 0 },
   shrinking: { flexGrow: 0, flexShrink: 1, minWidth: 0 },
+  half: { maxWidth: "50%" },
   naturalWidth: { flexGrow: 0, flexShrink: 0 },
   text: { minWidth: 0, gap: SPACING.xxs },
   // As wide as the icon it takes the place of, so that the title stays where it is.

@@ -21,7 +21,7 @@ const content = (color: string) => <Text testID="content">{color}</Text>;
 test.each([
   [{}, "#8C8C8F", "rgba(0, 0, 0, 0)", "aria-pressed=null"],
   [{ current: true }, "#EDEDEF", "rgb(38, 38, 40)", "aria-current=page"],
-  [{ selected: true }, "#EDEDEF", "rgb(38, 38, 40)", "aria-pressed=true"],
+  [{ current: false, selected: true }, "#EDEDEF", "rgb(38, 38, 40)", "aria-pressed=true"],
   [{ expanded: true }, "#8C8C8F", "rgba(0, 0, 0, 0)", "aria-expanded=true"],
   [{ expanded: true, highlightExpanded: true }, "#EDEDEF", "rgb(38, 38, 40)", "aria-expanded=true"],
   [{ disabled: true, selected: true }, "#646467", "rgb(38, 38, 40)", "aria-disabled=true"],

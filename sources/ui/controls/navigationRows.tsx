@@ -120,7 +120,7 @@ export function NavigationTarget({
       role="button"
       aria-label={label}
       accessibilityHint={accessibilityHint}
-      aria-selected={current ?? selected ?? given.selected}
+      aria-selected={current || selected || given.selected}
       aria-current={current ? "page" : undefined}
       aria-expanded={expanded ?? given.expanded}
       aria-checked={given.checked}
@@ -219,7 +219,11 @@ export function NavigationDisclosure({
         expanded={open}
         onPress={onToggle}
         groupSurface
-        style={[styles.row, inlineActions ? inlineActionsTargetStyle(targetStyle) : targetStyle]}
+        // A long label gives way before it pushes the actions out of the row.
+        style={[
+          styles.row,
+          inlineActions ? [inlineActionsTargetStyle(targetStyle), styles.shrinking] : targetStyle,
+        ]}
       >
         {(color) => (
           <>

@@ -1,3 +1,4 @@
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { type ReactElement, type ReactNode, useContext } from "react";
 import { type GestureResponderEvent, StyleSheet, Text, View, type ViewProps } from "react-native";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
@@ -54,6 +55,8 @@ export function PriorityActions({
     <View {...bind} style={styles.priority}>
       {arrow("up", index === 0, onMoveUp)}
       <Text
+        // A browser reads a label only where there is a role.
+        role={isNativeBuild ? undefined : "img"}
         aria-label={`${label} priority ${place} of ${count}`}
         style={[styles.place, { color: palette.textFaint }]}
       >
@@ -98,7 +101,14 @@ export function HoverSelectionSurface({
   const { hovered, bind } = useAreaAttention();
   const unselected = hovered ? (hoverFill ?? palette.hoverSoft) : "transparent";
   const backgroundColor = selected ? (selectedFill ?? palette.accentTint) : unselected;
-  return <View {...box} {...bind} style={[style, { backgroundColor }]} />;
+  return (
+    <View
+      {...box}
+      onPointerEnter={bind.onPointerEnter}
+      onPointerLeave={bind.onPointerLeave}
+      style={[style, { backgroundColor }]}
+    />
+  );
 }
 
 const WELL_TONES = {

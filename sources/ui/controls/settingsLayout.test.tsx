@@ -4,10 +4,13 @@ import { Text } from "react-native";
 import { afterEach, expect, test, vi } from "vitest";
 import { setActiveZodaTheme } from "../theme/zodaTheme";
 import { ControlToggle } from "./choices";
+import { UnifiedLookScope } from "./controlScopes";
 import {
   SettingRow,
   SettingsGroup,
   SettingsNavItem,
+  SettingsSection,
+  type SettingsSectionProps,
   SettingsVisualScope,
   useSettingsVisualScope,
 } from "./settingsLayout";
@@ -32,6 +35,26 @@ test("lines stand only between the rows of a group", () => {
     </SettingsGroup>,
   );
   expect(lines()).toEqual(["0px"]);
+});
+
+test("a section has a heading and its action in the unified look alone", () => {
+  const section = (props: Partial<SettingsSectionProps>) => (
+    <SettingsSection
+      description="Also while locked"
+      icon="bell"
+      action={<ControlToggle label="All" value onChange={() => {}} />}
+      testID="section"
+      {...props}
+    />
+  );
+  const { rerender } = render(section({ title: "Sounds" }));
+  const text = () => screen.getByTestId("section").textContent;
+  const parts = () => [screen.queryByRole("heading")?.textContent, screen.queryByRole("switch")];
+  expect([text(), ...parts()]).toEqual(["SoundsAlso while locked", undefined, null]);
+  rerender(<UnifiedLookScope>{section({ title: "Sounds" })}</UnifiedLookScope>);
+  expect(parts()).toEqual(["Sounds", expect.anything()]);
+  rerender(<UnifiedLookScope>{section({})}</UnifiedLookScope>);
+  expect([text(), ...parts()]).toEqual(["Also while locked", undefined, null]);
 });
 
 test("a switch in a row leaves its label to the row, and stays on when the row is greyed", () => {

@@ -16,6 +16,8 @@ import { FONT_SIZES, Typography } from "../tokens/typeScale";
 import { SettingRowControlScope, UnifiedLookScope, useUnifiedLook } from "./controlScopes";
 import { ControlIcon } from "./controlText";
 import { ControlPressable } from "./interaction";
+import { SectionHeading } from "./sectionHeading";
+import { Slot } from "./slot";
 import { hasContent } from "./slotContent";
 
 /** What settings pages are laid out with. */
@@ -39,6 +41,66 @@ export function SettingsVisualScope({ children }: ChildrenProps): ReactElement {
     <SettingsVisual key={theme} value={true}>
       {children}
     </SettingsVisual>
+  );
+}
+
+export interface SettingsSectionProps extends ChildrenProps {
+  readonly title?: string;
+  readonly description?: string;
+  /** Outside the unified look. */
+  readonly icon?: string;
+  /** At the title's end, in the unified look. */
+  readonly action?: ReactNode;
+  /** The first section of a page has no room above its title. */
+  readonly first?: boolean;
+  readonly testID?: string;
+}
+
+/** Settings that belong together, under what they are about. */
+export function SettingsSection({
+  title,
+  description,
+  icon,
+  action,
+  first,
+  testID,
+  children,
+}: SettingsSectionProps): ReactElement {
+  const palette = useZodaTheme();
+  const unified = useUnifiedLook();
+  if (unified && (title || description)) {
+    return (
+      <View testID={testID}>
+        {title ? <SectionHeading title={title} action={action} first={first} /> : null}
+        {description ? (
+          <Text
+            style={[
+              styles.sectionDescription,
+              { color: palette.muted, marginTop: title ? -SPACING.xs : 0 },
+            ]}
+          >
+            {description}
+          </Text>
+        ) : null}
+        <View style={styles.section}>{children}</View>
+      </View>
+    );
+  }
+  return (
+    <View testID={testID} style={styles.section}>
+      {title || description ? (
+        <View style={styles.topLine}>
+          {icon ? <ControlIcon name={icon} color={palette.textSubtle} /> : null}
+          <View style={[styles.freeWidth, styles.texts]}>
+            {title ? <Text style={[styles.title, { color: palette.text }]}>{title}</Text> : null}
+            {description ? (
+              <Text style={[styles.description, { color: palette.muted }]}>{description}</Text>
+            ) : null}
+          </View>
+        </View>
+      ) : null}
+      {children}
+    </View>
   );
 }
 
@@ -94,9 +156,15 @@ export function SettingRow({
   const palette = useZodaTheme();
   const inGroup = useContext(InSettingsGroup);
   const isCentred = inGroup || compact;
+  const isOneLine = compact && !hasContent(children);
   const outer = inGroup
     ? [styles.groupedRow, { minHeight: compact ? byDensity(44, 52) : byDensity(56, 60) }]
-    : [styles.ownRow, { backgroundColor: palette.card, paddingVertical: compact ? 5 : SPACING.md }];
+    : [
+        styles.ownRow,
+        { backgroundColor: palette.card, paddingVertical: compact ? 5 : SPACING.md },
+        // A control as high as a finger would leave the icon above its title.
+        isOneLine && styles.centred,
+      ];
   return (
     <View testID={testID} style={[styles.row, outer]}>
       {icon ? (
@@ -125,7 +193,9 @@ export function SettingRow({
               </Text>
             ) : null}
           </View>
-          {hasContent(control) && <SettingRowControlScope>{control}</SettingRowControlScope>}
+          <SettingRowControlScope>
+            <Slot>{control}</Slot>
+          </SettingRowControlScope>
         </View>
         {children}
       </View>
@@ -204,7 +274,7 @@ export function SettingsNavItem({
               </Text>
             ) : null}
           </View>
-          {trailing}
+          <Slot>{trailing}</Slot>
         </>
       )}
     </ControlPressable>
@@ -213,6 +283,12 @@ export function SettingsNavItem({
 
 const styles = StyleSheet.create({
   freeWidth: { flex: 1, minWidth: 0 },
+  section: { gap: SPACING.md },
+  sectionDescription: {
+    ...Typography.text(FONT_SIZES.body),
+    lineHeight: 19,
+    marginBottom: SPACING.m,
+  },
   group: { borderRadius: 10, paddingHorizontal: SPACING.xl },
   separated: { borderBottomWidth: 1 },
   row: { flexDirection: "row", gap: SPACING.md },
@@ -222,6 +298,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: SPACING.md,
     borderRadius: CONTROL_RADIUS,
   },
+  centred: { alignItems: "center" },
   topLine: { flexDirection: "row", gap: SPACING.md },
   texts: { gap: SPACING.xxs },
   title: Typography.text(FONT_SIZES.base),

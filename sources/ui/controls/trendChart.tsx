@@ -8,6 +8,7 @@ import { KeyValueList } from "./keyValueList";
 import { useLaidOutWidth } from "./laidOutWidth";
 import { listKeys } from "./listKeys";
 import type { PaletteColor } from "./paletteColor";
+import { Slot } from "./slot";
 import { hasContent } from "./slotContent";
 import {
   type TrendScale,
@@ -220,7 +221,7 @@ export function GraphAndDetails({
           <DisplayText role="compact-page-title">{title}</DisplayText>
           {subtitle ? <DisplayText role="helper">{subtitle}</DisplayText> : null}
         </View>
-        {controls}
+        <Slot>{controls}</Slot>
       </View>
       {hasContent(status) ? (
         status

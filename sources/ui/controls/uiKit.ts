@@ -105,6 +105,7 @@ export {
   SettingRow,
   SettingsGroup,
   SettingsNavItem,
+  SettingsSection,
   SettingsVisualScope,
   useSettingsVisualScope,
 } from "./settingsLayout";

@@ -421,7 +421,8 @@ const styles = StyleSheet.create({
   cardText: { minWidth: 0, maxWidth: "100%" },
   cardTitle: { fontWeight: "600", marginTop: SPACING.md },
   regular: { fontWeight: "400" },
-  freeWidth: { flex: 1, minWidth: 0 },
+  // With `flex: 1`, a row that is as wide as its content would have no text on a phone.
+  freeWidth: { flexGrow: 1, flexShrink: 1, minWidth: 0 },
   besideCheck: { paddingRight: 28 },
   check: {
     position: "absolute",

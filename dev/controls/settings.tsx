@@ -1,0 +1,71 @@
+import type { SettingRowProps, SettingsNavItemProps } from "@zanvo/zoda/ui/controls/settingsLayout";
+import {
+  Button,
+  SettingRow,
+  SettingsGroup,
+  SettingsNavItem,
+  SettingsVisualScope,
+  Toggle,
+  UnifiedLookScope,
+} from "@zanvo/zoda/ui/controls/uiKit";
+import type { ReactElement } from "react";
+import { type ControlFamily, Held, press } from "./family";
+
+const toggle = (
+  <Held initial={true}>
+    {(value, change) => <Toggle label="Notify me" value={value} onChange={change} />}
+  </Held>
+);
+
+function row(title: string, props: Partial<SettingRowProps> = {}): ReactElement {
+  return (
+    <SettingRow
+      key={title}
+      title={title}
+      description="Also while the phone is locked, unless you are using it"
+      icon="bell"
+      control={toggle}
+      {...props}
+    />
+  );
+}
+
+const rows = [
+  row("Notify me"),
+  row("Backup", {
+    icon: "save",
+    control: <Button label="Back up now" size="sm" onPress={press} />,
+  }),
+  row("Compact", { compact: true, description: undefined }),
+  row("Disabled", { disabled: true, control: undefined }),
+];
+
+function entry(label: string, props: Partial<SettingsNavItemProps> = {}): ReactElement {
+  return <SettingsNavItem key={label} icon="settings" label={label} onPress={press} {...props} />;
+}
+
+const entries = [
+  entry("General"),
+  entry("Active", { active: true, description: "With a description" }),
+  entry("Part of it", { indent: true }),
+  entry("Compact", { compact: true }),
+];
+
+export const settings: ControlFamily = {
+  title: "Settings",
+  width: 400,
+  states: {
+    "Rows in a group": (
+      <SettingsVisualScope>
+        <SettingsGroup>{rows}</SettingsGroup>
+      </SettingsVisualScope>
+    ),
+    "Rows alone": <SettingsVisualScope>{rows}</SettingsVisualScope>,
+    Navigation: <SettingsVisualScope>{entries}</SettingsVisualScope>,
+    "Navigation in the unified look": (
+      <SettingsVisualScope>
+        <UnifiedLookScope>{entries}</UnifiedLookScope>
+      </SettingsVisualScope>
+    ),
+  },
+};

@@ -1,0 +1,268 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { serveControlsPage } from "../../tools/controlsPage.mjs";
+import { launchChromium } from "./chromium";
+
+let browser: Browser;
+let server: Awaited<ReturnType<typeof serveControlsPage>>;
+let page: Page;
+const failures: string[] = [];
+
+beforeAll(async () => {
+  [browser, server] = await Promise.all([launchChromium(), serveControlsPage(0, { watch: false })]);
+  page = await browser.newPage({
+    viewport: { width: 1280, height: 800 },
+    reducedMotion: "reduce",
+  });
+  page.on("pageerror", (error) => failures.push(error.message));
+  await page.goto(server.resolvedUrls?.local[0] ?? "");
+  await page.getByRole("region").first().waitFor();
+  await page.evaluate(() => document.fonts.ready);
+});
+
+afterEach(() => {
+  expect(failures.splice(0)).toEqual([]);
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+
+/** The controls of one family, drawn anew; "All" shows every family. */
+async function show(family: string): Promise<void> {
+  await page.getByRole("link", { name: family, exact: true }).click();
+  await page.locator("a[aria-current]", { hasText: family }).waitFor();
+}
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+
+test("Tab stays inside a modal, and closing it gives the focus back", async () => {
+  await show("Modals and dialogs");
+  const opener = button("Modal");
+  await opener.press("Enter");
+
+  const nextStop = async (key: string): Promise<string | null> => {
+    await page.keyboard.press(key);
+    return page.getByRole("dialog").locator(":focus").getAttribute("aria-label");
+  };
+  const round = ["Close Rename the session", "Name", "Cancel", "Rename"];
+  for (const stop of [...round, ...round]) expect(await nextStop("Tab")).toBe(stop);
+  for (const stop of ["Cancel", "Name", "Close Rename the session", "Rename"]) {
+    expect(await nextStop("Shift+Tab")).toBe(stop);
+  }
+
+  await page.keyboard.press("Escape");
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  expect(await opener.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+test("Escape closes the topmost overlay alone, and none that is busy", async () => {
+  await show("Modals and dialogs");
+  const dialogs = page.getByRole("dialog");
+  const pressEscape = async (): Promise<number> => {
+    await page.keyboard.press("Escape");
+    return dialogs.count();
+  };
+  await button("With another one above").click();
+  await button("Open another").click();
+  expect([await pressEscape(), await pressEscape()]).toEqual([1, 0]);
+
+  await button("Busy modal").click();
+  const busy = dialogs.getByRole("switch", { name: "Busy" });
+  await busy.click();
+  expect(await pressEscape()).toBe(1);
+  await busy.click();
+  expect(await pressEscape()).toBe(0);
+});
+
+test("a hint without room below its button stands above it", async () => {
+  await show("Notes");
+  const opener = button("About the recovery key");
+  await opener.evaluate((element) => element.scrollIntoView({ block: "end" }));
+  await opener.click();
+  const hint = page.getByRole("dialog", { name: "About the recovery key" });
+  const [above, below] = [await hint.boundingBox(), await opener.boundingBox()];
+  expect((above?.y ?? 0) + (above?.height ?? 0)).toBeLessThanOrEqual(below?.y ?? 0);
+  await page.keyboard.press("Escape");
+});
+
+/** What takes the keyboard. The button that clears a search has none of its own: the field does as well. */
+const CONTROLS =
+  ":is([role=button], [role=link], [role=tab], [role=switch], [role=checkbox], [role=radio], [role^=menuitem], input, textarea, a[href]):not([aria-disabled=true], :disabled, [aria-label='Clear search'])";
+
+test("the keyboard reaches every control and shows where it is", async () => {
+  await show("All");
+  const walk = await page.evaluateHandle((selector) => {
+    const missed = new Set(document.querySelectorAll(selector));
+    const unmarked = new Set<Element>();
+
+    /** Something around the element hides what lies this far outside its edge. */
+    const isCut = (element: Element, distance: number): boolean => {
+      const { left, top, right, bottom } = element.getBoundingClientRect();
+      for (let around = element.parentElement; around; around = around.parentElement) {
+        if (getComputedStyle(around).overflow === "visible") continue;
+        const room = around.getBoundingClientRect();
+        const least = Math.min(
+          left - room.left,
+          top - room.top,
+          room.right - right,
+          room.bottom - bottom,
+        );
+        if (least < distance - 0.5) return true;
+      }
+      return false;
+    };
+    const isMarked = (element: Element): boolean => {
+      // Text fields have their caret and the colour of their frame.
+      if (element.matches("input, textarea")) return true;
+      const { outlineStyle, outlineOffset, outlineWidth } = getComputedStyle(element);
+      const distance = Number.parseFloat(outlineOffset) + Number.parseFloat(outlineWidth);
+      return outlineStyle !== "none" && !isCut(element, distance);
+    };
+    const look = (): void => {
+      const focused = document.activeElement;
+      if (!focused || focused === document.body) return;
+      missed.delete(focused);
+      // What waits for the pointer has to show itself for the keyboard too.
+      const isSeen = focused.checkVisibility({ opacityProperty: true });
+      if (!isSeen || !isMarked(focused)) unmarked.add(focused);
+    };
+    // On its way down, since text fields keep their keys to themselves.
+    document.addEventListener("keydown", look, true);
+    return { missed, unmarked, count: missed.size };
+  }, CONTROLS);
+
+  const count = await walk.evaluate((found) => found.count);
+  // All at once: the browser takes one after the other.
+  await Promise.all(Array.from({ length: count + 1 }, () => page.keyboard.press("Tab")));
+
+  const left = await walk.evaluate(({ missed, unmarked }) => {
+    const names = (elements: Set<Element>): string[] =>
+      [...elements].map((element) => element.getAttribute("aria-label") ?? element.outerHTML);
+    return { missed: names(missed), unmarked: names(unmarked) };
+  });
+  expect(left).toEqual({ missed: [], unmarked: [] });
+});
+
+test("the mouse leaves no focus ring", async () => {
+  const ringAfterClick = async (
+    family: string,
+    role: "button" | "checkbox" | "tab",
+    name: string,
+  ) => {
+    await show(family);
+    const control = page.getByRole(role, { name, exact: true }).first();
+    await control.click();
+    return control.evaluate((element) => [
+      element === document.activeElement,
+      getComputedStyle(element).outlineStyle,
+    ]);
+  };
+  expect(await ringAfterClick("Buttons", "button", "At rest")).toEqual([true, "none"]);
+  expect(await ringAfterClick("List rows", "button", "At rest")).toEqual([true, "none"]);
+  expect(await ringAfterClick("Tabs", "tab", "Files")).toEqual([true, "none"]);
+});
+
+/** What Chromium tells assistive technology of the page: a line for each control. */
+async function announcements(): Promise<string[]> {
+  const session = await page.context().newCDPSession(page);
+  const { nodes } = await session.send("Accessibility.getFullAXTree");
+  await session.detach();
+  return nodes.map(({ role, name, value, description, properties = [] }) => {
+    const states = STATES.filter((state) =>
+      properties.some((property) => property.name === state && isOn(property.value.value)),
+    );
+    return [
+      `${role?.value} "${name?.value}"`,
+      ...states,
+      value && `= ${value.value}`,
+      description?.value && `(${description.value})`,
+    ]
+      .filter(Boolean)
+      .join(" ");
+  });
+}
+
+const STATES = ["busy", "checked", "disabled", "expanded", "modal", "pressed", "selected"];
+const isOn = (state: unknown): boolean => state !== false && state !== "false";
+
+test.each([
+  [
+    "Buttons",
+    [
+      'button "At rest"',
+      'button "Selected" pressed',
+      'button "Expanded" expanded',
+      'button "Loading" busy disabled',
+      'button "With more on a long press" (Long press, right click, or press Menu for more actions.)',
+    ],
+  ],
+  [
+    "Fields",
+    [
+      'textbox "Name" (How this computer is called in lists.)',
+      'textbox "Search" disabled = deploy',
+      'button "Clear search"',
+    ],
+  ],
+  [
+    "Switches, checkboxes and radios",
+    ['switch "On" checked', 'checkbox "Checked, disabled" checked disabled', 'radio "Unchecked"'],
+  ],
+  [
+    "Chips and choices",
+    ['radiogroup "What the agent may do"', 'radio "Edit" checked', 'button "Counted 0"'],
+  ],
+  ["Tabs", ['tablist "Project"', 'tab "Overview" selected', 'tab "Access" disabled']],
+  [
+    "Menus",
+    ['menu "Items"', 'menuitem "Share" disabled', 'menuitemradio "Name" checked', 'separator ""'],
+  ],
+  ["Dropdown", ['button "Model" (Deep)']],
+  ["List rows", ['button "Selected" pressed', 'button "Loading" busy', 'image "Running"']],
+  ["Status marks", ['progressbar "Downloading" = 40']],
+  ["Notices, empty and loading states", ['progressbar "Loading sessions" busy']],
+  ["Toast", ['status ""', 'alert ""', 'button "Dismiss Saved"']],
+  ["Navigation rows", ['button "Fold Chevron on hover" expanded', 'list ""']],
+  [
+    "Forms",
+    [
+      'heading "Pair a computer step 1 of 2"',
+      'button "Account" (River Stone. It keeps the pairing.)',
+    ],
+  ],
+])("%s tell what they are and how they stand", async (family, expected) => {
+  await show(family);
+  const announced = await announcements();
+  expect(expected.filter((line) => !announced.includes(line))).toEqual([]);
+});
+
+/** Whether two pictures of the same thing differ, one taken a little later. */
+async function movesOnItsOwn(): Promise<boolean> {
+  const before = await page.screenshot({ fullPage: true });
+  await page.waitForTimeout(150);
+  return !before.equals(await page.screenshot({ fullPage: true }));
+}
+
+test("with reduced motion nothing moves", async () => {
+  await show("All");
+  // Some of what is loading shows a little later.
+  await expect.poll(movesOnItsOwn).toBe(false);
+
+  for (const [family, opener] of [
+    ["Modals and dialogs", "Modal"],
+    ["Popovers and overlays", "Right drawer"],
+    ["Motion", "Fold"],
+  ] as const) {
+    await show(family);
+    await button(opener).click();
+    expect(await movesOnItsOwn(), opener).toBe(false);
+    await page.keyboard.press("Escape");
+  }
+  expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
+
+  await page.emulateMedia({ reducedMotion: "no-preference" });
+  await show("Buttons");
+  expect(await movesOnItsOwn()).toBe(true);
+});
