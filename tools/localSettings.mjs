@@ -1,8 +1,7 @@
 /** The build settings under which a client talks to the local platform, and runs as the phone in a browser. */
 export const LOCAL_PLATFORM_PORT = 13042;
 
-export function localSettings() {
-  const platform = `127.0.0.1:${LOCAL_PLATFORM_PORT}`;
+export function localSettings(platform = `127.0.0.1:${LOCAL_PLATFORM_PORT}`) {
   return {
     EXPO_PUBLIC_ZANVO_RUN_AS_PHONE: "1",
     EXPO_PUBLIC_ZANVO_SIGNALING_ENDPOINT: `ws://${platform}/connect`,

@@ -4,6 +4,15 @@ import { bundlerDefines, viteResolve } from "./viteResolve.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
+/** @satisfies {import("vite").InlineConfig} */
+const tree = {
+  root,
+  configFile: false,
+  publicDir: false,
+  logLevel: /** @type {const} */ ("error"),
+  resolve: viteResolve(false),
+};
+
 /**
  * The tools find the tree by where they stand, so a bundle loads them from there.
  * @type {import("vite").Plugin}
@@ -26,11 +35,7 @@ const toolsStayInPlace = {
 export async function loadTypeScript(path) {
   const name = path.replace(/\.ts$/, "").replaceAll("/", "-");
   await build({
-    root,
-    configFile: false,
-    publicDir: false,
-    logLevel: "error",
-    resolve: viteResolve(false),
+    ...tree,
     define: bundlerDefines,
     plugins: [toolsStayInPlace],
     ssr: {
@@ -50,4 +55,30 @@ export async function loadTypeScript(path) {
     },
   });
   return import(pathToFileURL(`${root}build/node/${name}.mjs`).href);
+}
+
+/**
+ * Bundles one of the tree's modules, as the browser has it, into a page of its own. Its exports are there
+ * under one global name.
+ * @param {string} path from the tree's root
+ * @param {string} name
+ * @param {Record<string, string>} settings of the build
+ * @returns {Promise<string>} the page's HTML
+ */
+export async function bundlePage(path, name, settings) {
+  const environment = Object.entries({ ...settings, NODE_ENV: "production" });
+  const defines = environment.map(([key, value]) => [`process.env.${key}`, JSON.stringify(value)]);
+  const [{ output }] = /** @type {import("vite").Rolldown.RolldownOutput[]} */ (
+    await build({
+      ...tree,
+      define: { ...bundlerDefines, ...Object.fromEntries(defines), "process.env": "{}" },
+      build: {
+        write: false,
+        minify: false,
+        lib: { entry: `${root}${path}`, formats: ["iife"], name },
+      },
+    })
+  );
+  const script = output[0].code.replaceAll("</script", "<\\/script");
+  return `<!doctype html><meta charset="utf-8"><title>${name}</title><script>${script}</script>`;
 }

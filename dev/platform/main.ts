@@ -22,10 +22,12 @@ const CODE_SERVER_PORT = 13_040;
 const CODE_SERVER_ORIGIN = `http://127.0.0.1:${CODE_SERVER_PORT}`;
 
 export interface LocalPlatformOptions {
-  /** Of the services that every phone and computer reaches; the client's build names it. */
+  /** Of the services that every phone and computer reaches; the client's build names it. 0 takes any free one. */
   readonly port: number;
   /** Answer beside the platform's own, at the same address. */
   readonly pages?: (platform: LocalPlatform) => readonly Service[];
+  /** Answer through the tunnel, before the computer's own. */
+  readonly computerServices?: readonly Service[];
 }
 
 /** Everything outside the client that it needs to be tried: in memory, on the loopback address. */
@@ -46,7 +48,9 @@ export interface LocalPlatform {
 }
 
 export async function startLocalPlatform(options: LocalPlatformOptions): Promise<LocalPlatform> {
-  const origin = `http://127.0.0.1:${options.port}`;
+  const services: Service[] = [];
+  const server = await serve(services, options.port);
+  const { origin } = server;
   const signalingEndpoint = `${origin.replace("http", "ws")}/connect`;
 
   const release = { publisher: createPublisher(), runtimeVersion: packageJson.version };
@@ -71,6 +75,7 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
     release: createMobileUiRelease({ ...release, title: "Mobile UI from the paired computer" }),
   });
   const computerServices = [
+    ...(options.computerServices ?? []),
     computerAccounts,
     createDevicePairings(computerAccounts),
     computerMobileUi,
@@ -81,19 +86,7 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
   const phoneServices = phoneServerServices();
   let phoneServer: RunningServer | null = null;
 
-  const pages: Service[] = [];
-  const server = await serve(
-    [feed, createPairingRelay(), await createSignalingService(), { fetch: answerPage }],
-    options.port,
-  );
-  async function answerPage(request: Request): Promise<Response | null> {
-    for (const page of pages) {
-      const response = await page.fetch?.(request);
-      if (response) return response;
-    }
-    return null;
-  }
-
+  services.push(feed, createPairingRelay(), await createSignalingService());
   const account: ComputerAccount = await createComputerAccount(computerServer.origin);
   const computer = await startPairedComputer({
     accountContentKey: account.accountContentKey,
@@ -124,7 +117,7 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
       await Promise.all([server, computerServer, phoneServer].map((running) => running?.close()));
     },
   };
-  pages.push(...(options.pages?.(platform) ?? []));
+  services.push(...(options.pages?.(platform) ?? []));
   return platform;
 }
 

@@ -136,6 +136,7 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
   }
 
   await join();
+  let isOn = true;
   return {
     machine: {
       id: machineId,
@@ -164,7 +165,9 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
     tamper(changes = {}) {
       tampering = changes;
     },
-    async setOn(isOn) {
+    async setOn(next) {
+      if (next === isOn) return;
+      isOn = next;
       if (isOn) await join();
       else leave();
     },

@@ -2,6 +2,8 @@ import type { PairingOffer } from "./devicePairings";
 import { type LocalPlatform, startLocalPlatform } from "./main";
 import type { Service } from "./serve";
 
+const PART_MS = 3000;
+
 export interface StartPageOptions {
   /** Where the client itself is served. */
   readonly clientAddress: string;
@@ -13,11 +15,31 @@ export async function startPlatformWithPage(
   port: number,
   options: StartPageOptions,
 ): Promise<LocalPlatform> {
-  return startLocalPlatform({ port, pages: (platform) => [createStartPage(platform, options)] });
+  const pace = { isSlow: false };
+  return startLocalPlatform({
+    port,
+    pages: (platform) => [createStartPage(platform, pace, options)],
+    computerServices: [createSlowness(pace)],
+  });
+}
+
+interface Pace {
+  isSlow: boolean;
+}
+
+/** Leaves a person the time to press something while the mobile UI arrives. */
+function createSlowness(pace: Pace): Service {
+  return {
+    async fetch({ url }) {
+      const isPart = new URL(url).searchParams.has("offset");
+      if (pace.isSlow && isPart) await new Promise((resolve) => setTimeout(resolve, PART_MS));
+      return null;
+    },
+  };
 }
 
 /** The phone beside its surroundings: what a person sees and does at the computer, and what can go wrong. */
-function createStartPage(platform: LocalPlatform, options: StartPageOptions): Service {
+function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPageOptions): Service {
   let offer: PairingOffer | null = null;
 
   const actions: Record<string, (value: string) => unknown> = {
@@ -25,8 +47,15 @@ function createStartPage(platform: LocalPlatform, options: StartPageOptions): Se
       await offer?.cancel().catch(() => undefined);
       offer = await platform.offerPairing();
     },
-    approve: () => offer?.approve(),
+    async approve() {
+      await offer?.approve();
+      offer = null;
+    },
     cut: () => platform.computer.cut(),
+    computerIsOn: (value) => platform.computer.setOn(value === "true"),
+    computerIsSlow: (value) => {
+      pace.isSlow = value === "true";
+    },
     computerServesMobileUi: (value) => platform.setComputerServesMobileUi(value === "true"),
     computerMobileUiIsSpoiled: (value) => platform.computerMobileUi.spoil(value === "true"),
     feedObjectIsSpoiled: (value) =>
@@ -62,34 +91,48 @@ function page(client: string, controls: string): string {
 <html lang="en">
 <meta charset="utf-8">
 <title>Zanvo on the local platform</title>
+<link rel="icon" href="data:,">
 <style>
   body { margin: 32px; background: #17181c; color: #e8e8ea; font: 15px/1.5 sans-serif }
   main { display: flex; flex-wrap: wrap; gap: 40px; align-items: flex-start }
-  iframe { width: 390px; height: 844px; border: 1px solid #55565c; border-radius: 14px }
+  #device { position: relative; width: 390px; height: 844px; border: 1px solid #55565c; border-radius: 14px; overflow: hidden }
+  #device p { margin: 0; padding: 380px 40px; text-align: center }
+  iframe { position: absolute; inset: 0; width: 100%; height: 100%; border: 0 }
   section { max-width: 420px; margin-bottom: 28px }
-  h1 { margin: 0 0 20px; font-size: 22px }
+  h1 { margin: 0; font-size: 22px }
+  h1 + p { margin: 4px 0 20px; color: #b6b7bd }
   h2 { margin: 0 0 8px; font-size: 17px }
   button, select { font: inherit; padding: 6px 12px; margin: 4px 8px 4px 0 }
   label { display: block; margin: 6px 0 }
-  output { display: block; min-height: 1.5em; font: 600 22px/1.5 monospace; letter-spacing: 2px }
+  output { display: block; font: 600 22px/1.5 monospace; letter-spacing: 2px }
   a { color: #8ab4ff }
 </style>
 <h1>Zanvo on the local platform</h1>
+<p>A phone with the app as it is installed, and what is around it. Press “Connect a device” first.</p>
 <main>
-  <iframe id="phone" title="The phone" src="${client}" allow="camera; clipboard-write; web-share"></iframe>
+  <div id="device">
+    <p>The app is being built. The first time this takes a minute.</p>
+    <iframe id="phone" title="The phone" src="${client}" allow="camera; clipboard-write; web-share"></iframe>
+  </div>
   <div>
     <section>
       <h2>The computer</h2>
       <button data-do="offer">Connect a device</button>
-      <output id="code"></output>
+      <div id="offered" hidden>
+        On the phone, choose “Pair using code” and type:
+        <output id="code"></output>
+        <button id="pairingLink">Open the pairing link instead</button>
+      </div>
       <div id="claimed" hidden>
         The phone has to show this code as well:
         <output id="verification"></output>
         <button data-do="approve">Approve</button>
       </div>
-      <button data-do="cut">Cut the connection</button>
+      <label><input type="checkbox" data-set="computerIsOn" checked> It is on</label>
+      <label><input type="checkbox" data-set="computerIsSlow"> It is slow</label>
       <label><input type="checkbox" data-set="computerServesMobileUi" checked> It serves the mobile UI</label>
       <label><input type="checkbox" data-set="computerMobileUiIsSpoiled"> One byte of that UI is changed</label>
+      <button data-do="cut">Cut the connection</button>
     </section>
     <section>
       <h2>The published feed</h2>
@@ -103,47 +146,67 @@ function page(client: string, controls: string): string {
     <section>
       <h2>The phone</h2>
       <label><input type="checkbox" id="companion"> Zanvo Android Service is installed</label>
-      <label><input type="checkbox" data-set="phoneServerRuns"> It runs</label>
-      <button data-link="zanvocode:///run-here">Open the Run here link</button>
-      <button data-link="zanvocode:///review-demo">Start with the demo link</button>
+      <label><input type="checkbox" data-set="phoneServerRuns"> Its server runs</label>
       <button id="restart">Restart the app</button>
+      <button id="another">Take another phone</button>
+      <button data-link="zanvocode:///run-here">Start with the Run here link</button>
+      <button data-link="zanvocode:///review-demo">Start with the demo link</button>
     </section>
     <p><a href="${controls}">All controls on one page</a></p>
   </div>
 </main>
 <script>
-const phone = document.getElementById("phone");
-const show = (id, text) => { document.getElementById(id).textContent = text ?? "" };
+const element = (id) => document.getElementById(id);
 const post = (action, value = "") =>
   fetch("/surroundings/do/" + action + "?value=" + encodeURIComponent(value), { method: "POST" });
 
+let pairing = {};
+async function showPairing() {
+  pairing = await (await fetch("/surroundings/pairing")).json();
+  element("code").textContent = pairing.code;
+  element("verification").textContent = pairing.verificationCode;
+  element("offered").hidden = !pairing.code || Boolean(pairing.verificationCode);
+  element("claimed").hidden = !pairing.verificationCode;
+}
+setInterval(showPairing, 1000);
+
 for (const button of document.querySelectorAll("[data-do]")) {
-  button.onclick = () => post(button.dataset.do);
+  button.onclick = () => post(button.dataset.do).then(showPairing);
 }
 for (const input of document.querySelectorAll("[data-set]")) {
   input.onchange = () => post(input.dataset.set, input.type === "checkbox" ? input.checked : input.value);
+  // A browser may bring back what was chosen before the page was loaded anew.
+  input.onchange();
 }
+
+const client = new URL(${JSON.stringify(client)});
+let phones = 1;
 
 // A new address alone would not load the page again where only its link differs.
 function startPhone(link) {
-  const address = new URL(${JSON.stringify(client)});
-  if (document.getElementById("companion").checked) address.searchParams.set("companion", "");
+  const address = new URL(client);
+  if (element("companion").checked) address.searchParams.set("companion", "");
   address.searchParams.set("start", Date.now());
   if (link) address.hash = "link=" + encodeURIComponent(link);
-  phone.src = address;
+  element("phone").src = address;
 }
-document.getElementById("companion").onchange = () => startPhone();
-document.getElementById("restart").onclick = () => startPhone();
+element("restart").onclick = () => startPhone();
+element("another").onclick = () => {
+  // Every name of this machine has a storage of its own.
+  phones += 1;
+  client.hostname = "phone-" + phones + ".localhost";
+  startPhone();
+};
+element("pairingLink").onclick = () => startPhone(pairing.link);
 for (const button of document.querySelectorAll("[data-link]")) {
   button.onclick = () => startPhone(button.dataset.link);
 }
-
-setInterval(async () => {
-  const pairing = await (await fetch("/surroundings/pairing")).json();
-  show("code", pairing.code);
-  show("verification", pairing.verificationCode);
-  document.getElementById("claimed").hidden = !pairing.verificationCode;
-}, 1000);
+element("companion").onchange = ({ target }) => {
+  const server = document.querySelector("[data-set=phoneServerRuns]");
+  server.checked = target.checked;
+  server.onchange();
+  startPhone();
+};
 </script>
 </html>`;
 }

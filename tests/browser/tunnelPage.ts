@@ -1,0 +1,90 @@
+import {
+  createNativeExactPeerTunnel,
+  type ExactPeerTunnel,
+} from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
+import { AccountProfileVault } from "@zanvo/zoda/authV3/profileVault";
+import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/sessionAgent";
+import {
+  createReconnectingTunnelTransport,
+  type TunnelTransport,
+} from "@zanvo/zoda/host/multiDevice";
+import { claimCloudPairingMailbox, pairingPayloadToDeepLink } from "@zanvo/zoda/pairing";
+import {
+  COMPUTER_SERVER,
+  claimDevicePairing,
+  parseDevicePairingPayload,
+} from "@zanvo/zoda/pairing/devicePairingClaim";
+import { pairedProfileSecrets } from "@zanvo/zoda/pairing/pairedProfileSecrets";
+
+/**
+ * The phone without its screens: what they do with the pairing, the vault and the tunnel, for tests that
+ * drive the page from outside.
+ */
+export const vault = new AccountProfileVault();
+
+/** Takes what a person types or opens, and keeps the profile that comes of it. */
+export async function pair(
+  codeOrLink: string,
+  compareCode: (shown: string) => Promise<void>,
+): Promise<void> {
+  const link = codeOrLink.includes("://")
+    ? codeOrLink
+    : pairingPayloadToDeepLink(await claimCloudPairingMailbox(codeOrLink));
+  const offer = parseDevicePairingPayload(link);
+  if (!offer) throw new Error("This is no pairing link.");
+  const claim = await claimDevicePairing(offer, undefined, ({ verificationZoda }) =>
+    compareCode(verificationZoda),
+  );
+  await vault.createProfile({
+    serverId: claim.serverIdentity,
+    serverUrl: COMPUTER_SERVER,
+    accountId: claim.accountId,
+    accountName: "Phone",
+    pairedMachine: claim.pairedMachine,
+    protection: "device",
+    transportPreference: "webrtc",
+    secrets: pairedProfileSecrets(claim),
+  });
+}
+
+export interface ReportingTunnel extends ExactPeerTunnel {
+  /** What went wrong where nobody waited for it. */
+  readonly reports: readonly string[];
+}
+
+/** The tunnel of the one stored profile. */
+export async function openTunnel(): Promise<ReportingTunnel> {
+  const [header] = await vault.listProfiles();
+  const profile = await vault.unlock({ profileId: header?.profileId ?? "" });
+  const reports: string[] = [];
+  const tunnel = await createNativeExactPeerTunnel({
+    profile,
+    agent: new NativeAccountSessionAgent(profile, vault),
+    machineId: header?.pairedMachine?.machineId ?? "",
+    onError: (message, error) => reports.push(error ? `${message} ${error}` : message),
+  });
+  return { ...tunnel, reports };
+}
+
+/** Opens another tunnel in place of one that broke. */
+export async function openLastingTransport(): Promise<TunnelTransport> {
+  return createReconnectingTunnelTransport({
+    initial: await openTunnel(),
+    connect: openTunnel,
+    heartbeatIntervalMs: 5000,
+  });
+}
+
+/** Sends 1 MB to where it comes back ten times over. Says whether all of it did. */
+export async function comesBackTenfold({
+  fetch,
+}: Pick<TunnelTransport, "fetch">): Promise<boolean> {
+  // A prime, or chunks that changed places would look the same.
+  const body = Uint8Array.from({ length: 1_000_000 }, (_, index) => index % 251);
+  const answer = await fetch("/tenfold", { method: "POST", body });
+  const bytes = new Uint8Array(await answer.arrayBuffer());
+  return (
+    bytes.length === 10 * body.length &&
+    bytes.every((byte, index) => byte === body[index % body.length])
+  );
+}
