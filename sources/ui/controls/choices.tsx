@@ -306,8 +306,8 @@ const styles = StyleSheet.create({
     gap: SPACING.md,
     minHeight: touchHeight(18, 44),
   },
-  // With `flex: 1`, options beside each other would have no text on a phone.
-  choiceText: { flexGrow: 1, flexShrink: 1, minWidth: 0, gap: SPACING.xxs },
+  // Where it grew, options beside each other would lose their text on a phone, or their neighbours.
+  choiceText: { flexShrink: 1, minWidth: 0, gap: SPACING.xxs },
   mark: { alignItems: "center", justifyContent: "center", flexShrink: 0 },
   radioDot: { width: 6, height: 6, borderRadius: RADIUS.pill },
   optionSurface: { borderRadius: 8, paddingVertical: 13, paddingHorizontal: SPACING.xl },

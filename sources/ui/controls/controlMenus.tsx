@@ -74,8 +74,8 @@ const MENU_SHADOW = {
   elevation: 8,
 } as const;
 
-/** Browsers leave the arrow keys of a menu to the page. */
-const menuKeys: object = isNativeBuild ? {} : { onKeyDown: moveThroughMenu };
+/** Browsers leave the arrow keys of a menu to the page. A search field in it would keep them to itself. */
+const menuKeys: object = isNativeBuild ? {} : { onKeyDownCapture: moveThroughMenu };
 
 function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
   const items = dialogFocusTargets(event.currentTarget);

@@ -41,7 +41,7 @@ export function ChoiceContent({
           <ControlIcon name={icon} size={20} color={choiceIconColor(palette, selected, disabled)} />
         </View>
       ) : null}
-      <View style={[card ? styles.cardText : styles.freeWidth, selected && styles.besideCheck]}>
+      <View style={[card ? styles.cardText : styles.rowText, selected && styles.besideCheck]}>
         <ControlText
           controlLabel={!card}
           size={14}
@@ -417,12 +417,13 @@ const styles = StyleSheet.create({
     paddingHorizontal: SPACING.xl,
   },
   rowContent: { flexDirection: "row", alignItems: "center", gap: SPACING.md },
+  // Where it grew, options beside each other would lose their text on a phone, or their neighbours.
+  rowText: { flexShrink: 1, minWidth: 0 },
   cardContent: { alignItems: "flex-start" },
   cardText: { minWidth: 0, maxWidth: "100%" },
   cardTitle: { fontWeight: "600", marginTop: SPACING.md },
   regular: { fontWeight: "400" },
-  // With `flex: 1`, a row that is as wide as its content would have no text on a phone.
-  freeWidth: { flexGrow: 1, flexShrink: 1, minWidth: 0 },
+  freeWidth: { flex: 1, minWidth: 0 },
   besideCheck: { paddingRight: 28 },
   check: {
     position: "absolute",
