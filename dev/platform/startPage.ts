@@ -2,7 +2,7 @@ import type { PairingOffer } from "./devicePairings";
 import { type LocalPlatform, startLocalPlatform } from "./main";
 import type { Service } from "./serve";
 
-const PART_MS = 3000;
+const SLOW_PART_MS = 3000;
 
 export interface StartPageOptions {
   /** Where the client itself is served. */
@@ -32,7 +32,7 @@ function createSlowness(pace: Pace): Service {
   return {
     async fetch({ url }) {
       const isPart = new URL(url).searchParams.has("offset");
-      if (pace.isSlow && isPart) await new Promise((resolve) => setTimeout(resolve, PART_MS));
+      if (pace.isSlow && isPart) await new Promise((resolve) => setTimeout(resolve, SLOW_PART_MS));
       return null;
     },
   };
