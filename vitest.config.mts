@@ -22,7 +22,17 @@ export default defineConfig({
           name: "screen",
           environment: "jsdom",
           include: ["sources/**/*.test.tsx"],
+          exclude: ["sources/**/*.phoneLayout.test.tsx"],
           setupFiles: ["./sources/testing/screenSetup.ts"],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "phone layout",
+          environment: "jsdom",
+          include: ["sources/**/*.phoneLayout.test.tsx"],
+          setupFiles: ["./sources/testing/phoneLayout/setup.ts"],
         },
       },
     ],

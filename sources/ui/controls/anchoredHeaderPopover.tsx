@@ -157,7 +157,7 @@ export function popoverPlace({
 
   const height = Math.min(contentHeight || limit, limit);
   const below = anchor.y + anchor.height + GAP;
-  // The window ends above a keyboard. From an anchor under it there is no way up that keeps its height.
+  // A keyboard takes the window's lower end, and an anchor there with it. The panel gets what is left.
   const isCovered = anchor.y > window.height - margin;
   const above = isCovered ? margin : Math.max(margin, anchor.y - height - GAP);
   const wantedLeft = placement === "end" ? anchor.x + anchor.width - width : anchor.x;

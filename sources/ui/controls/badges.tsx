@@ -111,7 +111,7 @@ export function CountBadge({
           position: "absolute",
           top: overhang,
           right: overhang,
-          // A phone would cut the count where the parent is narrower than the badge.
+          // Else a phone cuts the count wherever the parent is narrower than the badge.
           marginLeft: -32,
           minWidth: COUNT_BADGE_SIZE + 2 * COUNT_BADGE_RING,
           height: COUNT_BADGE_SIZE + 2 * COUNT_BADGE_RING,

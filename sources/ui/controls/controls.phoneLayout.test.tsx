@@ -42,7 +42,7 @@ test("the whole kit, and all that opens from it, can be read and pressed on a ph
   for (const opener of document.querySelectorAll(OPENERS)) fireEvent.click(opener);
   expect(document.body.children.length).toBeGreaterThan(20);
   expect(await faultsOnPhones()).toEqual([]);
-});
+}, 60_000);
 
 const words = "Use the account of this computer and connect it to the other machine";
 const press = (): void => {};

@@ -1,0 +1,70 @@
+import Yoga, { Direction, Errata, MeasureMode, type Node } from "yoga-layout";
+import { drawnBy, type GivenStyle, givenStyle } from "./givenStyle";
+import { type Size, textSize } from "./textSize";
+import { applyStyle } from "./yogaStyle";
+
+/** Lays elements out with the engine that the phone's toolkit lays out with. */
+
+export interface Box extends Size {
+  /** From the window's edges. */
+  readonly left: number;
+  readonly top: number;
+}
+
+export interface LaidOut {
+  readonly element: Element;
+  readonly style: GivenStyle;
+  readonly box: Box;
+  /** The letters of a text or a field; null for everything else. */
+  readonly text: string | null;
+  readonly children: readonly LaidOut[];
+}
+
+// As the toolkit sets it up, but for the rounding to whole pixels.
+const config = Yoga.Config.create();
+config.setErrata(Errata.All);
+config.setPointScaleFactor(0);
+
+/** Gives an element the whole window, as a page or a modal has it. */
+export function layOutWindow(element: Element, { width, height }: Size): LaidOut {
+  const window = styled(element);
+  window.node.calculateLayout(width, height, Direction.LTR);
+  const laidOut = placed(window, 0, 0);
+  window.node.freeRecursive();
+  return laidOut;
+}
+
+interface Styled extends Pick<LaidOut, "element" | "style" | "text"> {
+  readonly node: Node;
+  readonly children: readonly Styled[];
+}
+
+function styled(element: Element): Styled {
+  const node = Yoga.Node.create(config);
+  const style = givenStyle(element);
+  applyStyle(node, style);
+  const text = lettersOf(element);
+  if (text !== null) {
+    node.setMeasureFunc((width, mode) =>
+      textSize(text, style, mode === MeasureMode.Undefined ? Number.POSITIVE_INFINITY : width),
+    );
+    return { element, style, text, node, children: [] };
+  }
+  const children = [...element.children].map(styled);
+  for (const [index, child] of children.entries()) node.insertChild(child.node, index);
+  return { element, style, text, node, children };
+}
+
+function lettersOf(element: Element): string | null {
+  if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
+    return element.value || element.placeholder;
+  }
+  return drawnBy(element) === "Text" ? element.textContent : null;
+}
+
+function placed({ node, children, ...drawn }: Styled, left: number, top: number): LaidOut {
+  const inParent = node.getComputedLayout();
+  const { width, height } = inParent;
+  const box = { left: left + inParent.left, top: top + inParent.top, width, height };
+  return { ...drawn, box, children: children.map((child) => placed(child, box.left, box.top)) };
+}
