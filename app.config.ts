@@ -16,7 +16,7 @@ const config: ExpoConfig = {
   userInterfaceStyle: "automatic",
   platforms: ["android", "web"],
   android: { package: "app.zanvo.code" },
-  web: { output: "single", bundler: "metro" },
+  web: { output: "single", bundler: "metro", favicon: "./sources/assets/images/zanvo-mark.png" },
   plugins: [["expo-camera", { recordAudioAndroid: false }]],
   extra: {
     zanvo: {

@@ -1,5 +1,6 @@
 /** Runs the client, as the phone, beside the local platform and prints the one address to open. */
 import { spawn } from "node:child_process";
+import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { serveControlsPage } from "./controlsPage.mjs";
 import { LOCAL_PLATFORM_PORT, localSettings } from "./localSettings.mjs";
@@ -10,8 +11,9 @@ const CONTROLS_PORT = 13_051;
 
 Object.assign(process.env, localSettings());
 const { startPlatformWithPage } = await loadTypeScript("dev/platform/startPage.ts");
+const clientAddress = `http://127.0.0.1:${CLIENT_PORT}`;
 const platform = await startPlatformWithPage(LOCAL_PLATFORM_PORT, {
-  clientAddress: `http://127.0.0.1:${CLIENT_PORT}`,
+  clientAddress,
   controlsAddress: `http://127.0.0.1:${CONTROLS_PORT}`,
 });
 await serveControlsPage(CONTROLS_PORT);
@@ -25,8 +27,6 @@ const client = spawn(
     env: { ...process.env, BROWSER: "none", EXPO_OFFLINE: "1", EXPO_NO_TELEMETRY: "1" },
   },
 );
-console.log(`\nOpen ${platform.origin}\n`);
-
 client.on("exit", (exit) => process.exit(exit ?? 1));
 for (const signal of ["SIGINT", "SIGTERM"]) {
   process.on(signal, () => {
@@ -34,3 +34,7 @@ for (const signal of ["SIGINT", "SIGTERM"]) {
     process.exit(0);
   });
 }
+
+// The bundler names an address of its own, under which the phone has no surroundings: ours comes after it.
+while (!(await fetch(clientAddress).catch(() => null))) await wait(500);
+console.log(`\nOpen ${platform.origin}\n`);

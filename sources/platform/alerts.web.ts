@@ -12,7 +12,8 @@ export interface Question {
 /** Asks in a dialog of the device. Dismissing it answers no. */
 export function ask({ title, message, yes, no, signal }: Question): Promise<boolean> {
   const dialog = document.createElement("dialog");
-  dialog.style.cssText = "max-width: 300px; border: 0; border-radius: 12px; font: 15px sans-serif";
+  dialog.style.cssText =
+    "max-width: 300px; border: 0; border-radius: 12px; font: 15px sans-serif; color-scheme: light";
   const form = document.createElement("form");
   form.method = "dialog";
   const buttons = document.createElement("div");
