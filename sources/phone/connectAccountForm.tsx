@@ -149,7 +149,14 @@ export function ConnectAccountForm({
       notice={externalNotice ?? null}
       onCancel={busy ? cancelPairing : onCancel}
       onBeginPairing={onBeginPairing}
-      onOpenRunHere={onOpenRunHere}
+      onOpenRunHere={
+        onOpenRunHere &&
+        (() => {
+          // The form's own error would hide what the owner has to say.
+          end();
+          return onOpenRunHere();
+        })
+      }
       onChangeCloudZoda={setPairingZoda}
       onCloud={after(() => {
         setShowsPairingZoda(true);

@@ -88,6 +88,15 @@ describe("a phone with one account", () => {
     await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
   });
 
+  test("shows it again to a person who comes back from the other ways in", async () => {
+    await storeAccount("ada");
+    vi.spyOn(vault, "unlock").mockRejectedValue(new Error("Not now."));
+    openScreen();
+    await press("Connect another account");
+    await press("Back to accounts");
+    await screen.findByText("ada");
+  });
+
   test("leaves it closed after the person went back, and can remove it in two steps", async () => {
     const { profileId } = await storeAccount("ada");
     await vault.rememberForRestart(profileId);
@@ -197,6 +206,18 @@ test("an account of the phone's own target opens by way of the companion app alo
   await press("ada");
   await waitFor(() => expect(open).toHaveBeenCalledTimes(1));
   expect(onUnlocked).not.toHaveBeenCalled();
+});
+
+test("a companion app that does not open says so in place of an older failure", async () => {
+  setMemoryTargetCompanion({
+    isInstalled: async () => true,
+    open: () => Promise.reject(new Error("No activity.")),
+  });
+  openScreen();
+  await press("Pair using Wi‑Fi");
+  await screen.findByText(/^Couldn't reach a Zanvo Zoda computer on this Wi-Fi\./);
+  await press("Run here");
+  await screen.findByText(/^Could not open Zanvo Android Service\./);
 });
 
 const link = (pairingId: string): string =>

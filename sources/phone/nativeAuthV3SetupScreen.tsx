@@ -115,7 +115,9 @@ function SetupPages({
     error,
     isLocalOnPhoneTarget: isOnPhoneTargetProfile(selectedProfile),
   });
-  if (opensByItself && !state.pendingPairingLink) return <WaitingView />;
+  // After a failed try nothing opens any more unless the person asks for it.
+  const isOpening = state.busy || !(single && screen.autoUnlockTried.has(single.profileId));
+  if (opensByItself && isOpening && !state.pendingPairingLink) return <WaitingView />;
   if (mode === "welcome") return <WelcomePage screen={screen} hasAccounts={profiles.length > 0} />;
   if (mode !== "choose" || profiles.length === 0) {
     return <SetupForm screen={screen} state={state} profiles={profiles} error={error} />;
