@@ -111,7 +111,8 @@ test("the shell is asked for its transport once, and its failure lasts", async (
 });
 
 test("an abort ends the call at once, whatever the shell answers later", async () => {
-  const reason = new Error("left the page");
+  // As with any `fetch`, the reason need not be an error.
+  const reason = "left the page";
   await expect(
     transport.accountFetch(`${CELL}/x`, { signal: AbortSignal.abort(reason) }),
   ).rejects.toBe(reason);

@@ -71,6 +71,15 @@ export async function accountFetch(
   if (url.origin !== transport?.origin) return fetch(input, init);
 
   const request = new Request(input instanceof Request ? input : url, init);
+  try {
+    return await fetchThroughShell(request);
+  } catch (error) {
+    // Like the platform's `fetch`, an aborted one fails with the caller's reason, error or not.
+    throw request.signal.aborted ? (request.signal.reason ?? error) : error;
+  }
+}
+
+async function fetchThroughShell(request: Request): Promise<Response> {
   throwIfAborted(request.signal, ABORTED);
   const body = new Uint8Array(await request.arrayBuffer());
   if (body.length > MAX_BODY_BYTES) {
