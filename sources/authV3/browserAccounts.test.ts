@@ -1,6 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { UnknownRecord } from "@zanvo/zoda/lib/records";
-import type { KeyPair } from "@zanvo/zoda/platform/crypto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createProofChecker } from "../../dev/platform/proofs";
 import { readCreatedAccount } from "./browserAccountRequests";
@@ -10,29 +9,12 @@ import {
   BROWSER_ACCOUNT_RECOVERY_TAG,
   RECOVERY_BUNDLE_STATEMENT_TAG,
 } from "./contextTags";
+import { takeKeysLeftBehind } from "./testKeyWatch";
 import { createTestSessionAgent, type TestSessionAgent } from "./testSessionAgent";
 
-/** Every key that a flow has made or opened, as it lies in memory. */
-const keys = vi.hoisted((): Uint8Array[] => []);
-
 vi.mock("@zanvo/zoda/platform/crypto", async (importOriginal) => {
-  const crypto = await importOriginal<typeof import("@zanvo/zoda/platform/crypto")>();
-  const watch = <Bytes extends Uint8Array | null>(bytes: Bytes): Bytes => {
-    // Nonces and ids are shorter.
-    if (bytes && bytes.length >= 32) keys.push(bytes);
-    return bytes;
-  };
-  const watchPair = (pair: KeyPair): KeyPair => {
-    watch(pair.privateKey);
-    return pair;
-  };
-  return {
-    ...crypto,
-    randomBytes: (length: number) => watch(crypto.randomBytes(length)),
-    signingKeyPair: (seed: Uint8Array) => watchPair(crypto.signingKeyPair(seed)),
-    exchangeKeyPair: () => watchPair(crypto.exchangeKeyPair()),
-    openAead: (...sealed: Parameters<typeof crypto.openAead>) => watch(crypto.openAead(...sealed)),
-  };
+  const { watchKeys } = await import("./testKeyWatch");
+  return watchKeys(await importOriginal());
 });
 
 const SERVER = "https://host.example";
@@ -61,7 +43,7 @@ beforeEach(() => {
 
 afterEach(() => {
   // However the flows of a test have ended, none may leave a key behind.
-  expect(keys.splice(0).filter((key) => key.some((byte) => byte !== 0))).toEqual([]);
+  expect(takeKeysLeftBehind()).toEqual([]);
 });
 
 const proofs = createProofChecker();
@@ -242,10 +224,12 @@ test("a recovery that fails gives the session up from the discovery on", async (
   await expect(recover()).rejects.toThrow("does not support Auth V3");
   expect(agent.asked).toEqual([["abortPreparedSession"]]);
 
-  changes = { "/v3/auth/recovery/complete": { accountId: "acct_2" } };
-  await expect(recover()).rejects.toThrow(
-    "Server returned a different account identity during recovery.",
-  );
+  for (const change of [{ accountId: "acct_2" }, { serverIdentity: "another" }]) {
+    changes = { "/v3/auth/recovery/complete": change };
+    await expect(recover()).rejects.toThrow(
+      "Server returned a different account identity during recovery.",
+    );
+  }
 });
 
 test("a time that the server does not name is not a number", async () => {

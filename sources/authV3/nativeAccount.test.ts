@@ -1,6 +1,13 @@
-import { beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type AccountServer, createAccountServer } from "../../dev/platform/accountServer";
 import { createNativeAuthV3Account, recoverNativeAuthV3Account } from "./nativeAccount";
+import { openEnrolledNativeAuthV3Session, refreshNativeAuthV3Session } from "./nativeSession";
+import { takeKeysLeftBehind } from "./testKeyWatch";
+
+vi.mock("@zanvo/zoda/platform/crypto", async (importOriginal) => {
+  const { watchKeys } = await import("./testKeyWatch");
+  return watchKeys(await importOriginal());
+});
 
 const CREATION = "/v3/auth/native/accounts";
 const COMPLETION = "/v3/auth/native/recovery/complete";
@@ -31,6 +38,11 @@ beforeEach(() => {
   accountServer = createAccountServer();
   asked = [];
   changes = {};
+});
+
+afterEach(() => {
+  // However the flows of a test have ended, none may leave a key behind.
+  expect(takeKeysLeftBehind()).toEqual([]);
 });
 
 test("a creation checks the server before the name, and then sends nothing more", async () => {
@@ -69,4 +81,12 @@ test("a recovery that ends in another account gives nothing", async () => {
   await expect(recoverNativeAuthV3Account({ ...options, recoveryKey })).rejects.toThrow(
     "Server returned a different account identity during recovery.",
   );
+});
+
+test("the new device renews its session and opens another without leaving a key behind", async () => {
+  const { serverUrl, secrets } = (await createNativeAuthV3Account(options)).profile;
+  const { signingSeed, dpopSigningSeed, refreshToken } = secrets;
+  await refreshNativeAuthV3Session(serverUrl, refreshToken, dpopSigningSeed, fetchImpl);
+  await openEnrolledNativeAuthV3Session(serverUrl, signingSeed, dpopSigningSeed, fetchImpl);
+  expect(asked.slice(-2)).toEqual(["/v3/auth/native/refresh", "/v3/auth/native/sessions"]);
 });

@@ -25,6 +25,14 @@ const echo: Service = {
   },
 };
 
+let hasRelays = true;
+const relaySwitch: Service = {
+  fetch: ({ url }) =>
+    hasRelays || new URL(url).pathname !== "/ice-servers"
+      ? null
+      : new Response(null, { status: 503 }),
+};
+
 let server: RunningServer;
 let computer: PairedComputer;
 let accountContentKey: Uint8Array;
@@ -51,7 +59,7 @@ beforeAll(async () => {
   );
   vi.spyOn(console, "log").mockReturnValue(undefined);
   accountContentKey = randomBytes(32);
-  server = await serve([await createSignalingService()]);
+  server = await serve([relaySwitch, await createSignalingService()]);
   signalingEndpoint = server.origin.replace("http", "ws");
   computer = await startPairedComputer({
     accountContentKey,
@@ -184,6 +192,33 @@ test("another computer with the machine's id is refused at once", async () => {
     "The selected signaling peer is not the paired Auth V3 machine.",
   );
   expect(options.accountContentKey).toEqual(new Uint8Array(32));
+});
+
+test("a computer that wakes up late is found by the next attempt, also without relays", async () => {
+  const onError = vi.fn<(message: string, error?: unknown) => void>();
+  hasRelays = false;
+  await computer.setOn(false);
+  const options = { ...rawTunnelOptions(), clientDeviceId: "patient phone", onError };
+  const opening = createNativePairedRawTunnel(options);
+  const hasGivenUp = (): void => {
+    vi.setSystemTime(Date.now() + 20_000);
+    expect(onError).toHaveBeenLastCalledWith(
+      "Retrying the machine tunnel handshake (attempt 2).",
+      new Error("The paired machine is offline or could not complete WebRTC rendezvous."),
+    );
+  };
+  // Not too often: the signaling service takes no handshake that is minutes old.
+  await vi.waitFor(hasGivenUp, { timeout: 5000, interval: 200 });
+  await computer.setOn(true);
+  const { transport, close } = await opening;
+  expect((await transport.fetch("/a")).status).toBe(200);
+  expect(onError).toHaveBeenLastCalledWith(
+    "TURN credentials unavailable; trying direct WebRTC",
+    new Error("WebRTC ICE configuration is unavailable (503)."),
+  );
+  close();
+  hasRelays = true;
+  vi.useRealTimers();
 });
 
 test("a cancelled start-up does not wait for a signaling service that is silent", async () => {

@@ -81,6 +81,27 @@ test("a new profile is listed, active and open", async () => {
   expect(again.secrets).toEqual(secrets);
 });
 
+test("choosing or removing a profile closes the open one, and only its own keys go", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const ada = await vault.createProfile({ ...behindPin, biometricQuickUnlock: true });
+  vi.setSystemTime(Date.now() + 1);
+  const eve = await vault.createProfile({ ...device, accountId: "eve" });
+  expect([ada.closed, eve.closed]).toEqual([true, false]);
+  expect(await vault.listProfiles()).toEqual([eve.header, ada.header]);
+
+  await vault.selectProfile(profileId);
+  expect(eve.closed).toBe(true);
+  expect(await vault.getActiveProfileId()).toBe(profileId);
+
+  const again = await vault.unlock({ profileId: "server--eve" });
+  await vault.removeProfile(profileId);
+  expect(memorySecureItems.get(BIOMETRIC_SERVICE)?.size).toBe(0);
+  expect(vault.getUnlockedProfile()).toBe(again);
+  await vault.removeProfile("server--eve");
+  expect(again.closed).toBe(true);
+  expect(vault.getUnlockedProfile()).toBeNull();
+});
+
 test("a new profile was last changed when it was created, however long its PIN took", async () => {
   const { header } = await vault.createProfile(behindPin);
   expect(header.updatedAt).toBe(header.createdAt);
@@ -116,12 +137,16 @@ test("a paired profile names its computer and the production signaling endpoint"
     machineExchangePublicKey: "exchange",
     signalingEndpoint: buildSettings.signalingEndpoint.replace("signaling", "SIGNALING"),
   };
-  const { header } = await vault.createProfile({
+  const profile = await vault.createProfile({
     ...device,
     pairedMachine: { machineId: "another" },
     secrets: { ...secrets, pairedWebRtc },
   });
-  expect(header.pairedMachine).toEqual({ machineId: "desk", displayName: "Ada's desk" });
+  expect(profile.header.pairedMachine).toEqual({ machineId: "desk", displayName: "Ada's desk" });
+  const renamed = { ...pairedWebRtc, machineDisplayName: "Studio" };
+  await vault.updateSecrets(profile, { pairedWebRtc: renamed });
+  const { header } = await vault.unlock({ profileId });
+  expect(header.pairedMachine).toEqual({ machineId: "desk", displayName: "Studio" });
 
   const paired = (change: object) => () =>
     validateSecrets({ ...secrets, pairedWebRtc: { ...pairedWebRtc, ...change } });
@@ -167,6 +192,38 @@ test("without its device key or its pepper a record is worthless", async () => {
   const message = "This profile cannot be unlocked on this device.";
   await expect(vault.unlock({ profileId })).rejects.toThrow(message);
   await expect(vault.unlock({ profileId: "server--eve", pin: PIN })).rejects.toThrow(message);
+});
+
+test("a record that an earlier build stored opens with its PIN", async () => {
+  const header = {
+    profileId,
+    serverId: "server",
+    serverUrl: "https://host.example",
+    accountId: "ada",
+    accountName: "Ada",
+    protection: "pin",
+    biometricQuickUnlock: false,
+    transportPreference: "auto",
+    createdAt: 1,
+    updatedAt: 1,
+    failedAttempts: 0,
+    blockedUntil: null,
+  };
+  const payload = {
+    nonce: "BAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQE",
+    ciphertext:
+      "EsGMffBfOogo0endmxRGyaxTl9MCr0P75-EKWqPM6H1NjTUqTl2a0ktJApWhFq1JZN2csYm5_eDCiy2fbBagjEGWaZuyiT0b-QLMbavkLMGEUb4Erlk11kdunTJQK29lFP5rogikyjA91u8bgCELoDFBvw6SlLaASoama29IZyZOvao5WDghdgZLBumTKtZOvjzZHTlztD1VmJouWPj8JTAKfrPrZotA7Stj_2hMCcRu0V4KPlRJ4z5-Qja7UH-qF9851f1d2kgwQg",
+  };
+  const wrappedUnlockKey = {
+    nonce: "BQUFBQUFBQUFBQUFBQUFBQUFBQUFBQUF",
+    ciphertext: "eBDDi8c8r7daJuemQJK28dDQbjOuXE7YcROZxspuDkFfjS9MxoW4s2Cp2JScvGYR",
+  };
+  const protector = { kind: "pin", salt: "AQEBAQEBAQEBAQEBAQEBAQ", wrappedUnlockKey };
+  const format = "zanvo-account-profile-v3";
+  const record = { format, header, payload, protector, biometricProtector: null };
+  items.set(RECORD, JSON.stringify(record));
+  items.set("zanvo.auth-v3.pin-pepper.server--ada", "AgICAgICAgICAgICAgICAgICAgICAgICAgICAgICAgI");
+  expect((await vault.unlock({ profileId, pin: PIN })).secrets).toEqual(secrets);
 });
 
 test("a payload opens for no other profile and no other key", async () => {
@@ -248,9 +305,18 @@ test("a token renewed while a PIN is hashed is kept, and so is every failure", a
 
 test("a profile removed while its PIN is hashed stays removed", async () => {
   await vault.createProfile(behindPin);
+  const { get } = storage;
+  const hashing = new Promise<void>((resolve) => {
+    storage.get = async (key) => {
+      const text = await get(key);
+      if (key.startsWith("zanvo.auth-v3.pin-pepper.")) resolve();
+      return text;
+    };
+  });
   const unlocking = vault.unlock({ profileId, pin: PIN });
+  await hashing;
   await vault.removeProfile(profileId);
-  await expect(unlocking).rejects.toThrow();
+  await expect(unlocking).rejects.toThrow("Account profile was not found.");
   expect(items.has(RECORD)).toBe(false);
 });
 
@@ -287,13 +353,22 @@ test("quick unlock can be set up again once the device has dropped its key", asy
   keys.clear();
   await expect(quickUnlock()).rejects.toThrow("Biometric unlock was cancelled or is unavailable.");
   expect((await vault.listProfiles())[0]?.biometricQuickUnlock).toBe(false);
+  expect(JSON.parse(items.get(RECORD) ?? "")).toMatchObject({ biometricProtector: null });
 
   await vault.enableBiometricQuickUnlock(await vault.unlock({ profileId, pin: PIN }));
   expect((await quickUnlock()).header.biometricQuickUnlock).toBe(true);
 });
 
-test("quick unlock works even if the profile is locked while the person confirms it", async () => {
+test("while the person confirms quick unlock, the session is renewed and the profile locked", async () => {
   const profile = await vault.createProfile(behindPin);
+  const sessionKey = profile.exportSessionKey();
+  const { get } = storage;
+  storage.get = async (key) => {
+    storage.get = get;
+    const textBeforeRenewal = await get(key);
+    await vault.updateSecretsWithSessionKey(profileId, sessionKey, { refreshToken: "renewed" });
+    return textBeforeRenewal;
+  };
   const keys = new Map<string, string>();
   vi.spyOn(keys, "set").mockImplementationOnce((key, value) => {
     vault.lock();
@@ -301,7 +376,8 @@ test("quick unlock works even if the profile is locked while the person confirms
   });
   memorySecureItems.set(BIOMETRIC_SERVICE, keys);
   await vault.enableBiometricQuickUnlock(profile);
-  expect((await vault.unlock({ profileId, useBiometric: true })).secrets).toEqual(secrets);
+  const unlocked = await vault.unlock({ profileId, useBiometric: true });
+  expect(unlocked.secrets).toEqual({ ...secrets, refreshToken: "renewed" });
 });
 
 test("quick unlock is for profiles with a PIN", async () => {
@@ -329,12 +405,14 @@ test("a restart reopens a profile once, soon, and only without a PIN", async () 
 test("a record that a passkey protects opens with what the passkey returns", async () => {
   const profile = await vault.createProfile(device);
   const output = randomBytes(32);
+  const id = randomBytes(16);
+  const salt = randomBytes(32);
   const wrappingKey = keyedHash(output, encodeUtf8(PROFILE_PASSKEY_TAG));
   const record = JSON.parse(items.get(RECORD) ?? "");
   record.protector = {
     kind: "passkey",
-    credentialId: encodeBase64Url(randomBytes(16)),
-    prfSalt: encodeBase64Url(randomBytes(32)),
+    credentialId: encodeBase64Url(id),
+    prfSalt: encodeBase64Url(salt),
     wrappedUnlockKey: encryptBytes(profile.unlockKey, wrappingKey, PROFILE_UNLOCK_KEY_TAG),
   };
   items.set(RECORD, JSON.stringify(record));
@@ -345,4 +423,9 @@ test("a record that a passkey protects opens with what the passkey returns", asy
   const results = { first: output.buffer };
   get.mockResolvedValue({ getClientExtensionResults: () => ({ prf: { results } }) });
   expect((await vault.unlock({ profileId })).secrets).toEqual(secrets);
+  expect(get.mock.lastCall?.[0].publicKey).toMatchObject({
+    allowCredentials: [{ type: "public-key", id }],
+    userVerification: "required",
+    extensions: { prf: { eval: { first: salt } } },
+  });
 });

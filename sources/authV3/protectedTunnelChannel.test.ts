@@ -1,7 +1,7 @@
 import { createTunnelTransportForChannel } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { createListeners } from "@zanvo/zoda/lib/store";
-import { cryptoReady } from "@zanvo/zoda/platform/crypto";
+import { cryptoReady, exchangeSecret, openAead, sealAead } from "@zanvo/zoda/platform/crypto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   type ComputerChannel,
@@ -17,6 +17,8 @@ import {
   type ProtectedTunnelBinding,
   type ProtectedTunnelClient,
 } from "./protectedTunnelChannel";
+
+vi.mock("@zanvo/zoda/platform/crypto", { spy: true });
 
 const phoneKeys = createExchangeKeyPair();
 const machineKeys = createExchangeKeyPair();
@@ -335,6 +337,21 @@ test("the handshake ends with its time, or with the channel", async () => {
   client.close();
   await expect(client.authenticated).rejects.toThrow("Protected tunnel is closed.");
   expect(() => client.send(frame("1"))).toThrow("Protected tunnel is closed.");
+});
+
+test("closing leaves no key behind", async () => {
+  const client = await openAuthenticated();
+  client.send(frame("1"));
+  const sendKey = vi.mocked(sealAead).mock.lastCall?.[3];
+  computer.send(frame("1"), "1");
+  deliverAll();
+  const receiveKey = vi.mocked(openAead).mock.lastCall?.[3];
+  const sharedSecret = vi.mocked(exchangeSecret).mock.results.at(-1)?.value;
+  const keys = [sendKey, receiveKey, sharedSecret];
+  const wiped = new Uint8Array(32);
+  for (const key of keys) expect(key).not.toEqual(wiped);
+  client.close();
+  expect(keys).toEqual([wiped, wiped, wiped]);
 });
 
 test("a binding must hold now and name the machine that is dialled", async () => {

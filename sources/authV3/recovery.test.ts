@@ -1,4 +1,5 @@
 import { hkdfSync } from "node:crypto";
+import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { cryptoReady, randomBytes, sha256 } from "@zanvo/zoda/platform/crypto";
 import { beforeAll, expect, test } from "vitest";
 import { hkdfSha256 } from "./hkdfSha256";
@@ -61,6 +62,27 @@ test("a recovery bundle opens only in the context it was sealed for", () => {
   expect(() => openRecoveryBundle(context, { ...bundle, nonce: "?" }, key)).toThrow(failure);
   const short = sealRecoveryBundle(context, randomBytes(16), key);
   expect(() => openRecoveryBundle(context, short, key)).toThrow("has an invalid length");
+});
+
+test("a bundle that an earlier build sealed opens with its recovery key", async () => {
+  const keys = await deriveRecoveryKeys(new Uint8Array(32).fill(7), sha256);
+  const recoveryPublicKey = "GgpygcRs7RKSN59mFAwjMNmc25kZ4lITcGwc6grcBao=";
+  expect(encodeBase64(keys.signingPublicKey)).toBe(recoveryPublicKey);
+  const contentRoot = openRecoveryBundle(
+    {
+      serverIdentity: "server",
+      recoveryCredentialId: "credential",
+      recoveryVersion: 3,
+      recoveryPublicKey,
+    },
+    {
+      format: RECOVERY_BUNDLE_FORMAT,
+      nonce: "BgYGBgYGBgYGBgYGBgYGBgYGBgYGBgYG",
+      ciphertext: "x5oPNix7cFKbzwVcpcCH87k+KyyL+kngcH/8KnSxlZpDzsOVy/um2OpoTntCXlk8",
+    },
+    keys.encryptionKey,
+  );
+  expect(contentRoot).toEqual(new Uint8Array(32).fill(9));
 });
 
 const challenge = { challengeId: "id", challenge: "challenge" };

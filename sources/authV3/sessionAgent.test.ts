@@ -187,9 +187,37 @@ test("an identity-bound request is sent and answered only for its account", asyn
   await vi.waitFor(() => expect(late.bodyUsed).toBe(true));
 });
 
+test("an account that changes while its session is renewed gets no second request", async () => {
+  const identity = { accountId: "ada", serverUrl: SERVER };
+  const authority = { ...identity, profileId: "server--ada" };
+  answers["/v1/kv"] = () => {
+    identity.accountId = "eve";
+    return new Response(null, { status: 401 });
+  };
+  await expect(agent.authorizedFetchForIdentity(authority, identity, "/v1/kv")).rejects.toThrow(
+    "profile changed before the request",
+  );
+  expect(paths()).toEqual([REFRESH, "/v1/kv", REFRESH]);
+});
+
+test("a profile locked during the renewal keeps the new token in its store alone", async () => {
+  const sessionKey = profile.exportSessionKey();
+  answers[REFRESH] = () => {
+    vault.lock();
+    return Response.json({ accessToken: "access", refreshToken: "renewed" });
+  };
+  await expect(agent.authorizedFetch("/v1/kv")).rejects.toThrow("Account profile is locked.");
+  expect(profile.secrets.refreshToken).toBe("");
+  const stored = await vault.readSecretsWithSessionKey("server--ada", sessionKey);
+  expect(stored.refreshToken).toBe("renewed");
+});
+
 test("requests wait for the transport, unless they are cancelled or it fails", async () => {
   let release = (): void => undefined;
+  const replaced = Promise.resolve();
+  agent.holdRequestsUntil(replaced);
   agent.holdRequestsUntil(new Promise<void>((resolve) => (release = resolve)));
+  await replaced;
   const waiting = agent.authorizedFetch("/v1/kv");
   const cancelled = new AbortController();
   const { signal } = cancelled;
@@ -206,6 +234,8 @@ test("requests wait for the transport, unless they are cancelled or it fails", a
   expect(sent).toEqual([]);
   release();
   expect((await waiting).status).toBe(200);
+  await expect(agent.authorizedFetch("/v1/never", { signal })).rejects.toBe("enough");
+  expect(paths()).toEqual([REFRESH, "/v1/kv"]);
 
   agent.holdRequestsUntil(Promise.reject(new Error("No tunnel.")));
   await expect(agent.authorizedFetch("/v1/kv")).rejects.toThrow("No tunnel.");
