@@ -43,7 +43,7 @@ export function peerConnectionConfig(iceServers: readonly IceServer[]) {
 
 /** One peer connection with its data channel. */
 export class MeshPeer {
-  private readonly connection: RTCPeerConnection;
+  private readonly pc: RTCPeerConnection;
   private readonly ownChannel: RTCDataChannel;
   /** The one to send on. */
   private channel: RTCDataChannel | null;
@@ -55,21 +55,21 @@ export class MeshPeer {
   private answers = false;
   private pendingCandidates: SignalingCandidate[] = [];
 
-  private lastMessageId = 0;
-  private readonly reassembler = new DataChannelMessageReassembler();
+  private wireMessageSequence = 0;
+  private readonly wireMessageReassembler = new DataChannelMessageReassembler();
 
   readonly deviceId: string;
 
   constructor(private readonly options: MeshPeerOptions) {
     this.deviceId = options.deviceId;
     const { webrtc, deviceId, signaling, iceServers } = options;
-    const connection = new webrtc.RTCPeerConnection(peerConnectionConfig(iceServers));
-    this.connection = connection;
-    connection.onnegotiationneeded = () => {
+    const pc = new webrtc.RTCPeerConnection(peerConnectionConfig(iceServers));
+    this.pc = pc;
+    pc.onnegotiationneeded = () => {
       // The answer settles the own channel too. On the phone this event may come late.
       if (!this.answers) void this.makeOffer();
     };
-    connection.onicecandidate = ({ candidate }) => {
+    pc.onicecandidate = ({ candidate }) => {
       if (!candidate || this.closed) return;
       const { sdpMid, sdpMLineIndex, usernameFragment } = candidate;
       signaling.sendCandidate(deviceId, {
@@ -79,11 +79,11 @@ export class MeshPeer {
         usernameFragment,
       });
     };
-    connection.onconnectionstatechange = () => {
-      if (connection.connectionState === "failed") options.onConnectionFailed();
+    pc.onconnectionstatechange = () => {
+      if (pc.connectionState === "failed") options.onConnectionFailed();
     };
-    connection.ondatachannel = ({ channel }) => this.takeChannel(channel);
-    this.ownChannel = connection.createDataChannel(TUNNEL_CHANNEL_LABEL, { ordered: true });
+    pc.ondatachannel = ({ channel }) => this.takeChannel(channel);
+    this.ownChannel = pc.createDataChannel(TUNNEL_CHANNEL_LABEL, { ordered: true });
     this.channel = this.ownChannel;
     this.listenTo(this.ownChannel);
   }
@@ -93,13 +93,14 @@ export class MeshPeer {
   }
 
   /** False when nothing went out: the channel is not open or refused the message. */
-  send(data: ChannelMessage): boolean {
+  sendOnChannel(data: ChannelMessage): boolean {
     const { channel } = this;
     if (channel?.readyState !== "open") return false;
     try {
       const bytes = messageBytes(data);
-      this.lastMessageId = this.lastMessageId === MAX_MESSAGE_ID ? 1 : this.lastMessageId + 1;
-      for (const fragment of fragmentDataChannelMessage(this.lastMessageId, bytes)) {
+      this.wireMessageSequence =
+        this.wireMessageSequence === MAX_MESSAGE_ID ? 1 : this.wireMessageSequence + 1;
+      for (const fragment of fragmentDataChannelMessage(this.wireMessageSequence, bytes)) {
         channel.send(fragment);
       }
       return true;
@@ -116,7 +117,7 @@ export class MeshPeer {
 
   /** An own offer is on its way and not answered yet. */
   get isOffering(): boolean {
-    return this.makingOffer || this.connection.signalingState !== "stable";
+    return this.makingOffer || this.pc.signalingState !== "stable";
   }
 
   /** Goes on with the own offer. Candidates that belong to the other one may then fail. */
@@ -124,27 +125,27 @@ export class MeshPeer {
     this.ignoreOffer = true;
   }
 
-  async takeOffer(sdp: string): Promise<void> {
+  async handleOffer(sdp: string): Promise<void> {
     this.ignoreOffer = false;
     this.answers = true;
     await this.attempt("Failed to handle offer from peer", async () => {
       await this.setRemoteDescription("offer", sdp);
-      await this.connection.setLocalDescription();
-      const answer = this.connection.localDescription;
+      await this.pc.setLocalDescription();
+      const answer = this.pc.localDescription;
       if (answer && !this.closed) {
         this.options.signaling.sendAnswer(this.deviceId, { type: "answer", sdp: answer.sdp });
       }
     });
   }
 
-  async takeAnswer(sdp: string): Promise<void> {
+  async handleAnswer(sdp: string): Promise<void> {
     await this.attempt("Failed to handle answer from peer", () =>
       this.setRemoteDescription("answer", sdp),
     );
   }
 
-  async takeCandidate(candidate: SignalingCandidate): Promise<void> {
-    if (!this.connection.remoteDescription) {
+  async handleCandidate(candidate: SignalingCandidate): Promise<void> {
+    if (!this.pc.remoteDescription) {
       this.pendingCandidates.push(candidate);
       return;
     }
@@ -162,8 +163,8 @@ export class MeshPeer {
 
   close(): void {
     this.closed = true;
-    this.reassembler.clear();
-    for (const part of [this.channel, this.connection]) {
+    this.wireMessageReassembler.clear();
+    for (const part of [this.channel, this.pc]) {
       try {
         part?.close();
       } catch {
@@ -176,8 +177,8 @@ export class MeshPeer {
   private async makeOffer(): Promise<void> {
     this.makingOffer = true;
     await this.attempt("Negotiation failed with peer", async () => {
-      await this.connection.setLocalDescription();
-      const offer = this.connection.localDescription;
+      await this.pc.setLocalDescription();
+      const offer = this.pc.localDescription;
       if (offer && !this.closed) {
         this.options.signaling.sendOffer(this.deviceId, { type: "offer", sdp: offer.sdp });
       }
@@ -187,7 +188,11 @@ export class MeshPeer {
 
   private async setRemoteDescription(type: "offer" | "answer", sdp: string): Promise<void> {
     const { RTCSessionDescription } = this.options.webrtc;
-    await this.connection.setRemoteDescription(new RTCSessionDescription({ type, sdp }));
+    await this.pc.setRemoteDescription(new RTCSessionDescription({ type, sdp }));
+    await this.flushPendingCandidates();
+  }
+
+  private async flushPendingCandidates(): Promise<void> {
     const candidates = this.pendingCandidates;
     this.pendingCandidates = [];
     for (const candidate of candidates) {
@@ -199,7 +204,7 @@ export class MeshPeer {
 
   private async addCandidate({ candidate, sdpMid, sdpMLineIndex }: SignalingCandidate) {
     const { RTCIceCandidate } = this.options.webrtc;
-    await this.connection.addIceCandidate(
+    await this.pc.addIceCandidate(
       new RTCIceCandidate({
         candidate,
         ...(sdpMid != null && { sdpMid }),
@@ -239,7 +244,7 @@ export class MeshPeer {
     if (this.closed) return;
     let message: Uint8Array<ArrayBuffer> | undefined;
     try {
-      message = this.reassembler.accept(messageBytes(data));
+      message = this.wireMessageReassembler.accept(messageBytes(data));
     } catch (error) {
       this.options.onInvalidFragment(error);
       return;

@@ -97,25 +97,25 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
         if (announced.has(peer)) return;
         announced.add(peer);
         peerListeners.emit(deviceId, {
-          send: (data) => peer.send(data),
-          close: () => tearDown(peer),
+          send: (data) => peer.sendOnChannel(data),
+          close: () => teardownPeer(peer),
         });
       },
       onClose() {
         redials.disconnected(deviceId);
-        if (!listed.has(deviceId)) tearDown(peer);
+        if (!listed.has(deviceId)) teardownPeer(peer);
       },
       onMessage: (message) => messageListeners.emit(deviceId, message),
       onInvalidFragment(error) {
         report(`Peer ${deviceId} sent an invalid data-channel fragment`, error);
-        tearDown(peer);
+        teardownPeer(peer);
       },
       onConnectionFailed: () => dialAgain(peer),
     });
     return peer;
   }
 
-  function tearDown(peer: MeshPeer): void {
+  function teardownPeer(peer: MeshPeer): void {
     const { deviceId } = peer;
     if (peers.get(deviceId) !== peer) return;
     peers.delete(deviceId);
@@ -126,8 +126,8 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
 
   function dialAgain(peer: MeshPeer): void {
     if (peers.get(peer.deviceId) !== peer) return;
-    tearDown(peer);
-    if (listed.has(peer.deviceId)) redials.schedule(peer.deviceId);
+    teardownPeer(peer);
+    if (listed.has(peer.deviceId)) redials.scheduleRedial(peer.deviceId);
   }
 
   async function redial(deviceId: string): Promise<void> {
@@ -152,7 +152,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     }
     for (const peer of [...peers.values()]) {
       const isInUse = announced.has(peer) && peer.isOpen;
-      if (!listed.has(peer.deviceId) && !isInUse) tearDown(peer);
+      if (!listed.has(peer.deviceId) && !isInUse) teardownPeer(peer);
     }
     for (const deviceId of listed) {
       if (!peers.has(deviceId)) dial(deviceId);
@@ -165,14 +165,15 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
    */
   function takeOffer(deviceId: string, sdp: string): void {
     const peer = peers.get(deviceId);
+    const polite = ownId < deviceId;
     if (peer?.isOffering) {
-      if (ownId > deviceId) {
+      if (!polite) {
         peer.refuseOffer();
         return;
       }
-      tearDown(peer);
+      teardownPeer(peer);
     }
-    void (peers.get(deviceId) ?? dial(deviceId))?.takeOffer(sdp);
+    void (peers.get(deviceId) ?? dial(deviceId))?.handleOffer(sdp);
   }
 
   function takeError(error: SignalingError): void {
@@ -182,7 +183,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
       if (missing) dialAgain(missing);
     } else if (error.fatal) {
       // Without the service a negotiation cannot end, but a finished one needs it no more.
-      for (const peer of [...peers.values()]) if (!announced.has(peer)) tearDown(peer);
+      for (const peer of [...peers.values()]) if (!announced.has(peer)) teardownPeer(peer);
     }
   }
 
@@ -193,9 +194,9 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     };
   signaling.onPeers(whileOpen(takePeerList));
   signaling.onOffer(whileOpen(({ from, sdp }) => takeOffer(from, sdp.sdp)));
-  signaling.onAnswer(whileOpen(({ from, sdp }) => peers.get(from)?.takeAnswer(sdp.sdp)));
+  signaling.onAnswer(whileOpen(({ from, sdp }) => peers.get(from)?.handleAnswer(sdp.sdp)));
   signaling.onCandidate(
-    whileOpen(({ from, candidate }) => peers.get(from)?.takeCandidate(candidate)),
+    whileOpen(({ from, candidate }) => peers.get(from)?.handleCandidate(candidate)),
   );
   signaling.onError(whileOpen(takeError));
 
@@ -204,7 +205,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     closed = true;
     redials.close();
     listed.clear();
-    for (const peer of [...peers.values()]) tearDown(peer);
+    for (const peer of [...peers.values()]) teardownPeer(peer);
     quietly(() => signaling.close());
   }
 
@@ -226,10 +227,10 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
   return {
     onPeer: peerListeners.subscribe,
     onMessage: messageListeners.subscribe,
-    send: (deviceId, data) => peers.get(deviceId)?.send(data) ?? false,
+    send: (deviceId, data) => peers.get(deviceId)?.sendOnChannel(data) ?? false,
     drained: (deviceId) => peers.get(deviceId)?.drained() ?? null,
     broadcast(data) {
-      for (const peer of peers.values()) peer.send(data);
+      for (const peer of peers.values()) peer.sendOnChannel(data);
     },
     getPeers: () => [...peers.keys()],
     getConnectedPeers: () =>

@@ -4,7 +4,7 @@ type Timer = ReturnType<typeof setTimeout>;
 
 /** Dials lost devices again, each after a pause that grows with its consecutive failures. */
 export interface RedialSchedule {
-  schedule(deviceId: string): void;
+  scheduleRedial(deviceId: string): void;
   /** Devices whose next attempt is set. */
   scheduled(): string[];
   forget(deviceId: string): void;
@@ -28,7 +28,7 @@ export function createRedialSchedule(
   }
 
   return {
-    schedule(deviceId) {
+    scheduleRedial(deviceId) {
       if (redials.has(deviceId)) return;
       const attempt = (failures.get(deviceId) ?? 0) + 1;
       failures.set(deviceId, attempt);
