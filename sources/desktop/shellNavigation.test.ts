@@ -36,7 +36,11 @@ test("only the main window hears where it should go", async () => {
 test("the manager announces itself once it can hear, and again whenever it is asked", async () => {
   const shell = installTestShell({}, "manager");
   const heard: unknown[] = [];
-  const end = await zanvoNativeSubscribeManagerNavigation((target) => heard.push(target));
+  const cancel = new AbortController();
+  const end = await zanvoNativeSubscribeManagerNavigation(
+    (target) => heard.push(target),
+    cancel.signal,
+  );
   expect(shell.listeners()).toBe(2);
   expect(shell.received).toEqual([ready]);
   shell.send("zanvo-manager-navigation-pending", undefined, "manager");
@@ -57,6 +61,12 @@ test("the manager announces itself once it can hear, and again whenever it is as
   send({ target: { ...account, destination: { ...access, view: 1 } } });
   expect(heard).toHaveLength(3);
 
+  cancel.abort();
+  send({ target: null });
+  shell.send("zanvo-manager-navigation-pending", undefined, "manager");
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(heard).toHaveLength(3);
+  expect(shell.received).toHaveLength(2);
   end();
   expect(shell.listeners()).toBe(0);
 });

@@ -4,6 +4,7 @@ import { delay } from "@zanvo/zoda/lib/abort";
 import { requestJson } from "@zanvo/zoda/server/requests";
 import {
   getBackgroundTaskSnapshot,
+  setBackgroundTaskScope,
   subscribeBackgroundTasks,
 } from "@zanvo/zoda/sync/backgroundTasks";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -66,12 +67,21 @@ afterEach(async () => {
   stopListening();
   await transport.stop();
   await server.close();
+  setBackgroundTaskScope({ accountId: null, runtimeEpoch: 0 });
   vi.restoreAllMocks();
 });
 
 const eventually = (check: () => void | Promise<void>) => vi.waitFor(check, 5000);
 const connected = () => eventually(() => expect(isControlRealtimeConnected()).toBe(true));
 const disconnected = () => eventually(() => expect(isControlRealtimeConnected()).toBe(false));
+
+/** Hears of every time that the account's background tasks are read. */
+function hearTaskReads() {
+  const heard = vi.fn(() => Response.json({ tasks: [] }));
+  setTestHost({ accountId: ACCOUNT, answer: heard });
+  setBackgroundTaskScope({ accountId: ACCOUNT, runtimeEpoch: 0 });
+  return heard;
+}
 
 test("every event reaches the one consumer that it is for", async () => {
   const [update, ephemeral, recorder, ready] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
@@ -115,9 +125,10 @@ test("every event reaches the one consumer that it is for", async () => {
 
 test("after a dropped connection it is back and reads what it missed", async () => {
   const reconnected = vi.fn();
+  const taskRead = hearTaskReads();
   transport.onReconnect(reconnected);
   transport.start();
-  await connected();
+  await eventually(() => expect(taskRead).toHaveBeenCalledTimes(1));
   code.publish(ACCOUNT, { type: "suite.notification" });
   await eventually(() => expect(invalidations).toHaveLength(1));
   expect(reconnected).not.toHaveBeenCalled();
@@ -133,6 +144,16 @@ test("after a dropped connection it is back and reads what it missed", async () 
     ["entities", "execution-updated"],
   ]);
   expect(reconnected.mock.calls).toEqual([[{ authoritativeSessionActivity: true }]]);
+  expect(taskRead).toHaveBeenCalledTimes(2);
+});
+
+test("when the server no longer has the missed events, everything is read again", async () => {
+  gate = (request) =>
+    request.url.includes("/v1/events") ? new Response(null, { status: 410 }) : null;
+  transport.start();
+  await eventually(() =>
+    expect(invalidations).toEqual([{ topic: "all", reason: "cursor-expired" }]),
+  );
 });
 
 test("what another device writes is read anew here", async () => {
@@ -238,6 +259,16 @@ test("in the background it leaves the hub, and comes back with the app", async (
   expect(hub.connectionCount()).toBe(1);
 });
 
+test("in the desktop shell it stays while the app is in the background", async () => {
+  transport.start();
+  await connected();
+  vi.stubGlobal("window", { __TAURI__: {} });
+  app.tell(false);
+  vi.unstubAllGlobals();
+  await delay(50);
+  expect(hub.connectionCount()).toBe(1);
+});
+
 test("a failed listener of the tasks costs neither the connection nor its end", async () => {
   const stopFailing = subscribeBackgroundTasks(() => {
     throw new Error("A listener of its own.");
@@ -250,7 +281,7 @@ test("a failed listener of the tasks costs neither the connection nor its end", 
   await eventually(() => expect(hub.connectionCount()).toBe(0));
 });
 
-test("a refused token is tried again, and nothing secret is logged", async () => {
+test("a refused token is tried again, while the tasks are read without the hub once", async () => {
   vi.spyOn(Math, "random").mockReturnValue(0);
   const warned = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const replies = [
@@ -259,8 +290,16 @@ test("a refused token is tried again, and nothing secret is logged", async () =>
   ];
   gate = (request) =>
     request.url.endsWith("/v1/realtime/token") ? (replies.shift() ?? null) : null;
+  const reconnected = vi.fn();
+  const taskRead = hearTaskReads();
+  transport.onReconnect(reconnected);
   transport.start();
+  await eventually(() => expect(replies).toEqual([]));
+  expect(taskRead).toHaveBeenCalledTimes(1);
   await connected();
+  // What was read without the hub may be old by now.
+  expect(taskRead).toHaveBeenCalledTimes(2);
+  expect(reconnected).toHaveBeenCalledTimes(1);
   expect(warned.mock.calls).toEqual([
     ["[control-hub] connection failed", "Realtime token request failed with HTTP 503."],
     ["[control-hub] connection failed", "Realtime token response was malformed."],

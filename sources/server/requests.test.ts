@@ -1,4 +1,5 @@
 import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { setTestHost } from "@zanvo/zoda/host/testHost";
 import { invalidateSettledReads } from "@zanvo/zoda/sync/settledReads";
 import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
@@ -81,29 +82,43 @@ test.each([
   expect(answer).toHaveBeenCalledTimes(2);
 });
 
-test("a busy write does not come again", async () => {
-  const headers = { "retry-after": "1" };
-  const answer = vi.fn<Answer>(() => new Response(null, { status: 503, headers }));
+test.each<{ method: string; headers: Record<string, string> }>([
+  { method: "POST", headers: { "retry-after": "0" } },
+  // The server did not say when to come back.
+  { method: "GET", headers: {} },
+])("a busy $method with the headers $headers does not come again", async ({ method, headers }) => {
+  const busy = { error: "cell_write_busy" };
+  const answer = vi.fn<Answer>(() => Response.json(busy, { status: 503, headers }));
   setTestHost({ answer });
-  await expect(requestJson("/v1/machines", { method: "POST" })).rejects.toThrow(
+  const refused = expect(requestJson("/v1/machines", { method })).rejects.toThrow(
     "The server is busy.",
   );
+  await vi.advanceTimersByTimeAsync(1000);
+  await refused;
   expect(answer).toHaveBeenCalledTimes(1);
 });
 
-test("a busy read does not come again through another account's host", async () => {
+test.each<[string, (host: ZanvoZodaHost, answer: Answer) => void]>([
+  ["another host", (_host, answer) => void setTestHost({ answer })],
+  [
+    "another account of the same host",
+    (host) => {
+      host.ui = { accountSession: { ...identity, accountId: "account-2" } };
+    },
+  ],
+])("a busy read does not come again through %s", async (_name, change) => {
   const headers = { "retry-after": "2" };
-  setTestHost({ answer: () => new Response("busy", { status: 503, headers }) });
+  const answer = vi.fn<Answer>(() => new Response("busy", { status: 503, headers }));
+  const host = setTestHost({ answer });
   const reads = [requestJson("/v1/integrations"), requestOk("/v1/machines")] as const;
   const refused = expect(reads[0]).rejects.toThrow("The server is busy.");
   await vi.advanceTimersByTimeAsync(1000);
-  const next = countRequests();
-  setTestHost({ accountId: "account-2", answer: next });
+  change(host, answer);
   await vi.advanceTimersByTimeAsync(1000);
   await refused;
   expect((await reads[1]).status).toBe(503);
   expect(await (await reads[1]).text()).toBe("");
-  expect(next).not.toHaveBeenCalled();
+  expect(answer).toHaveBeenCalledTimes(2);
 });
 
 test("identical reads under way share one request, but never with another account or server", async () => {
@@ -121,9 +136,14 @@ test("identical reads under way share one request, but never with another accoun
     await readAs({ accountId: "account-2" }),
     await readAs({ serverUrl: "https://other.example" }),
   ];
+  // The account changes while this read still looks for its token.
+  setTestHost({ accountId: "account-3", token: null, answer });
+  const moved = requestJson("/v1/workspaces");
+  await readAs({ accountId: "account-2" });
   release();
   const answers = await Promise.all(reads.map(({ read }) => read));
   expect(answers).toEqual([{ read: 1 }, { read: 1 }, { read: 2 }, { read: 3 }]);
+  expect(await moved).toEqual({ read: 2 });
 });
 
 test("a write keeps later readers from the answer that was under way before it", async () => {
@@ -151,12 +171,14 @@ test("a settled read is answered from memory until a write touches its group", a
   setTestHost({ answer });
   const read = () => requestJson("/v1/integrations");
   expect([await read(), await read()]).toEqual([{ read: 1 }, { read: 1 }]);
+  const { signal } = new AbortController();
+  expect(await requestJson("/v1/integrations", { signal })).toEqual({ read: 1 });
   await requestJson("/v1/machines");
   expect(await read()).toEqual({ read: 1 });
   await requestOk("/v1/machines/m1", { method: "DELETE" });
   expect(await read()).toEqual({ read: 4 });
   // A read that can be aborted is sent like a write.
-  await requestJson("/v1/machines", { signal: new AbortController().signal });
+  await requestJson("/v1/machines", { signal });
   expect(await read()).toEqual({ read: 6 });
 
   const response = await requestOk("/v1/integrations");
@@ -174,6 +196,21 @@ test("an explicit refresh of the models drops the lists that were read before", 
   expect(await requestJson("/v1/llm/models")).toEqual({ read: 3 });
 });
 
+test.each([
+  ["a write", () => requestJson("/v1/integrations/i1", { method: "DELETE" })],
+  ["a refresh of the models", () => requestOk("/v1/llm/models?refresh=true")],
+])("what was read beside %s may be older, so it is read again", async (_name, change) => {
+  const { answer, release } = holdAnswers();
+  setTestHost({ answer });
+  const read = () => requestJson("/v1/llm/models");
+  const underWay = [change(), read()];
+  release();
+  await Promise.all(underWay);
+  const again = read();
+  release();
+  expect(await again).toEqual({ read: 3 });
+});
+
 test("a settled answer keeps its text on the phone, whose response class is another one", async () => {
   setTestHost({ answer: () => new Response("Grüße, 世界") });
   await requestOk("/v1/integrations");
@@ -183,14 +220,19 @@ test("a settled answer keeps its text on the phone, whose response class is anot
   expect(await answer.text()).toBe("Grüße, 世界");
 });
 
-test("an answer that breaks off is a failure and is not kept", async () => {
+test("an answer that breaks off is a failure, and like a refusal it is not kept", async () => {
   const brokenBody = new ReadableStream({
     pull: (controller) => controller.error(new Error("lost")),
   });
-  const answers = [new Response(brokenBody), Response.json({ read: 2 })];
+  const answers = [
+    new Response(brokenBody),
+    new Response(null, { status: 500 }),
+    Response.json({ read: 3 }),
+  ];
   setTestHost({ answer: () => answers.shift() ?? new Response() });
   await expect(requestOk("/v1/integrations")).rejects.toThrow("lost");
-  expect(await requestJson("/v1/integrations")).toEqual({ read: 2 });
+  expect((await requestOk("/v1/integrations")).status).toBe(500);
+  expect(await requestJson("/v1/integrations")).toEqual({ read: 3 });
 });
 
 test("identity-bound reads share one request, give copies, and end for each caller alone", async () => {

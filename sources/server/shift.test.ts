@@ -20,12 +20,15 @@ test("nobody signed in can send one", async () => {
   await expect(shiftRequest("/v1/shift")).rejects.toThrow("Sign in to open Shift.");
 });
 
-test("an answer that arrives after the account's data was cleared is dropped", async () => {
-  setTestHost({
-    answer: () => {
-      setTestHost({ accountEpoch: 1 });
-      return Response.json("old");
-    },
-  });
-  await expect(shiftRequest("/v1/shift")).rejects.toThrow("The active Shift account changed.");
+test("an answer that arrives after the account changed or its data was cleared is dropped", async () => {
+  const changes = [{ accountEpoch: 1 }, { accountId: "account-2" }, { serverUrl: "https://other" }];
+  for (const change of changes) {
+    setTestHost({
+      answer: () => {
+        setTestHost(change);
+        return Response.json("old");
+      },
+    });
+    await expect(shiftRequest("/v1/shift")).rejects.toThrow("The active Shift account changed.");
+  }
 });

@@ -66,12 +66,18 @@ test("changes on the server in a row lead to one more read", async () => {
 
   emitControlInvalidation({ topic: "entities" });
   emitControlInvalidation({ topic: "all" });
-  setControlRealtimeConnected(true);
   await pass(79);
   expect(read).toHaveBeenCalledTimes(1);
   await pass(1);
   expect(read).toHaveBeenCalledTimes(2);
   expect(result.current.data).toBe("v2");
+
+  setControlRealtimeConnected(true);
+  await pass(80);
+  expect(result.current.data).toBe("v3");
+  setControlRealtimeConnected(false);
+  await pass(80);
+  expect(read).toHaveBeenCalledTimes(3);
 });
 
 test("data stays beside a passing failure and leaves with the right to read it", async () => {
@@ -96,6 +102,41 @@ test("data stays beside a passing failure and leaves with the right to read it",
   expect(result.current).toMatchObject({ data: null, retryable: false });
 });
 
+test("a read that another one replaced changes nothing, even when it fails", async () => {
+  const answers: ((data: string) => void)[] = [];
+  const { result, rerender } = showRead(
+    (signal) =>
+      new Promise((resolve, reject) => {
+        answers.push(resolve);
+        signal.addEventListener("abort", () => reject(signal.reason));
+      }),
+  );
+  act(() => result.current.refresh());
+  await pass();
+  expect(result.current).toMatchObject({ loading: true, error: null });
+  answers[1]?.("board");
+  answers[0]?.("older");
+  await pass();
+  expect(result.current).toMatchObject({ data: "board", loading: false });
+
+  rerender({ key: "list" });
+  expect(result.current).toMatchObject({ key: "list", data: null, loading: true });
+});
+
+test("a new reader serves from the next read on", async () => {
+  const { result, rerender } = renderHook(
+    ({ filter }) => useShiftRead("board", async () => filter),
+    { initialProps: { filter: "all" } },
+  );
+  await pass();
+  rerender({ filter: "mine" });
+  await pass();
+  expect(result.current.data).toBe("all");
+  act(() => result.current.refresh());
+  await pass();
+  expect(result.current.data).toBe("mine");
+});
+
 test("only the read of the current key is shown, and none after the screen closed", async () => {
   const answers: ((data: string) => void)[] = [];
   const signals: AbortSignal[] = [];
@@ -111,6 +152,7 @@ test("only the read of the current key is shown, and none after the screen close
   await pass();
   expect(result.current).toMatchObject({ key: "list", data: "list" });
 
+  emitControlInvalidation({ topic: "entities" });
   rerender({ key: null });
   expect(result.current).toMatchObject({ data: null, loading: false });
   act(() => result.current.refresh());

@@ -48,7 +48,7 @@ function countListeners(signal: AbortSignal): () => number {
 
 test("runtimes are read for a current owner only, and never with a body", async () => {
   const answer = vi.fn<Answer>(() => Response.json(["runtime"]));
-  const { owner, goStale, cancel } = ownerOf(answer);
+  const { owner, goStale } = ownerOf(answer);
   const read = runtimeOwnerTransport(owner);
   expect(await read("/v1/agent-runtimes", { method: "POST", body: "secret" })).toEqual(["runtime"]);
   expect(answer.mock.calls[0]?.[1]).toEqual({ method: "POST", signal: owner.signal });
@@ -59,20 +59,33 @@ test("runtimes are read for a current owner only, and never with a body", async 
   );
   answer.mockImplementationOnce(() => {
     goStale();
-    return Response.json(["another account's"]);
+    return new Response("missing", { status: 404 });
   });
   await expect(read("/v1/agent-runtimes")).rejects.toThrow("The owner changed.");
 
-  const { owner: canceled, cancel: cancelIt } = ownerOf(answer);
+  const { owner: canceled, cancel } = ownerOf(answer);
   answer.mockClear();
-  cancelIt();
+  cancel();
   const refused = runtimeOwnerTransport(canceled)("/v1/agent-runtimes");
   await expect(refused).rejects.toMatchObject({
     name: "AbortError",
     message: "Runtime request canceled.",
   });
   expect(answer).not.toHaveBeenCalled();
-  cancel();
+});
+
+test("an answer whose owner changes while it is read is dropped", async () => {
+  for (const transport of [runtimeOwnerTransport, toolsTransport]) {
+    const { owner, goStale } = ownerOf(() => {
+      const answer = new Response();
+      answer.json = async () => {
+        goStale();
+        return "another account's";
+      };
+      return answer;
+    });
+    await expect(transport(owner)("/t")).rejects.toThrow("The owner changed.");
+  }
 });
 
 test("Studio promos hand back any answer, but none of another account", async () => {
@@ -116,15 +129,22 @@ test("Tools requests carry one header, and leave no listener behind", async () =
   expect(listeners.map((count) => count())).toEqual([0, 0]);
 });
 
-test("a Tools request that is cancelled says so, whatever the answer", async () => {
+test("a Tools request that its caller or its owner cancels says so, whatever the answer", async () => {
+  const refused = (): Response => Response.json({ error: "unknown_view" }, { status: 404 });
   const caller = new AbortController();
   const { owner } = ownerOf(() => {
     caller.abort();
-    return Response.json({ error: "unknown_view" }, { status: 404 });
+    return refused();
   });
   const { signal: _, ...withoutSignal } = owner;
   const sent = toolsTransport(withoutSignal)("/t", { signal: caller.signal });
   await expect(sent).rejects.toThrow("Tools request canceled.");
+
+  const { owner: ending, cancel } = ownerOf(() => {
+    cancel();
+    return refused();
+  });
+  await expect(toolsTransport(ending)("/t")).rejects.toThrow("Tools request canceled.");
 });
 
 test("a budget is read afresh for a named account", async () => {
@@ -151,12 +171,8 @@ test("a local cell is asked without the account, and only the cell itself", asyn
     credentials: "omit",
     redirect: "error",
   });
-  answer.mockResolvedValueOnce(
-    Object.defineProperty(new Response(), "redirected", { value: true }),
-  );
-  await expect(send("/v1/backups/restore/first-run")).rejects.toThrow("elsewhere");
   await expect(firstRunRestoreTransport("no url")("/v1")).rejects.toThrow();
-  expect(answer).toHaveBeenCalledTimes(2);
+  expect(answer).toHaveBeenCalledOnce();
 });
 
 test("the desktop core is the signed-in server unless an address is given", async () => {

@@ -125,17 +125,13 @@ export function budgetTransport(identity?: RequestIdentity | null): PrivateOpera
  * credential and from no cache, whatever its status.
  */
 export function firstRunRestoreTransport(baseUrl: string): PrivateOperationFetch<Response> {
-  return async (path, init) => {
-    const response = await fetch(new URL(path, baseUrl), {
+  return async (path, init) =>
+    fetch(new URL(path, baseUrl), {
       ...init,
       cache: "no-store",
       credentials: "omit",
       redirect: "error",
     });
-    // Not every client of HTTP knows how to refuse a redirect.
-    if (response.redirected) throw new Error("The local cell sent the request elsewhere.");
-    return response;
-  };
 }
 
 /** Straight to a server that the caller names, without the account's authorization. */
