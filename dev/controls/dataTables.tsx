@@ -2,11 +2,13 @@ import type { DataTableColumn } from "@zanvo/zoda/ui/controls/columnFitting";
 import type { DataTableProps } from "@zanvo/zoda/ui/controls/dataTableProps";
 import {
   Badge,
+  Button,
   DataTable,
   IconButton,
   KeyValueRow,
   TableTimeCell,
   TableTitleCell,
+  UserAvatar,
 } from "@zanvo/zoda/ui/controls/uiKit";
 import type { ReactElement } from "react";
 import { View } from "react-native";
@@ -85,6 +87,11 @@ export const dataTables: ControlFamily = {
   title: "Data table",
   states: {
     "With room for every column": table(900, { rowMenu: more }),
+    "With marks, actions and a line below": table(900, {
+      rowLeading: ({ name }) => <UserAvatar name={name} size={24} />,
+      rowActions: () => <Button label="Open" size="sm" onPress={press} />,
+      rowBelow: ({ note }) => note,
+    }),
     "Columns without room stand in the details": table(480),
     "To press, one selected": table(560, {
       onRowPress: press,

@@ -7,6 +7,7 @@ import {
   MiniBarChart,
   RankedMetricRow,
   StackedBar,
+  UserAvatar,
 } from "@zanvo/zoda/ui/controls/uiKit";
 import type { ControlFamily } from "./family";
 
@@ -82,6 +83,12 @@ export const displayText: ControlFamily = {
         <MetricLegendRow label="Done" value="50 %" tone="success" />
         <MetricLegendRow label="Expected" value="70 %" tone="muted" dashed />
         <RankedMetricRow label="Website" value={12} fraction={0.7} />
+        <RankedMetricRow
+          label="River Stone"
+          value={5}
+          fraction={0.3}
+          leading={(size) => <UserAvatar name="River Stone" size={size} />}
+        />
       </>
     ),
   },

@@ -43,6 +43,7 @@ export const listRows: ControlFamily = {
     ),
     "With actions": [
       row("At the end", { action }),
+      row("On both sides", { action, leadingAction: action }),
       row("At the end, selected", { action, selected: true }),
       row("Over the row", { action, actionOverlay: 4 }),
       row("After the title", { action, actionFollowsTitle: true }),

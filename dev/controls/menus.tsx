@@ -39,6 +39,12 @@ export const menus: ControlFamily = {
         <MenuItem label="Hidden files" accessibilityRole="menuitemcheckbox" selected disabled />
       </Menu>
     ),
+    "Icons alone": (
+      <Menu accessibilityLabel="Icons alone">
+        <MenuItem label="Rename" icon="pencil" iconOnly selectionMark="none" selected />
+        <MenuItem label="Duplicate" icon="copy" iconOnly onPress={press} />
+      </Menu>
+    ),
     Triggers: (
       <>
         <MenuTrigger label="At rest" onPress={press} />

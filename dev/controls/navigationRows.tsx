@@ -79,6 +79,10 @@ export const navigationRows: ControlFamily = {
     Targets: [
       target("At rest"),
       target("Current", { current: true }),
+      target("Filled in part", {
+        current: true,
+        fillBox: { left: 4, selected: "rgba(127, 127, 127, 0.25)" },
+      }),
       target("Expanded", { expanded: true, highlightExpanded: true }),
       target("Disabled", { disabled: true }),
     ],

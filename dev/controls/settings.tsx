@@ -1,9 +1,14 @@
-import type { SettingRowProps, SettingsNavItemProps } from "@zanvo/zoda/ui/controls/settingsLayout";
+import type {
+  SettingRowProps,
+  SettingsNavItemProps,
+  SettingsSectionProps,
+} from "@zanvo/zoda/ui/controls/settingsLayout";
 import {
   Button,
   SettingRow,
   SettingsGroup,
   SettingsNavItem,
+  SettingsSection,
   SettingsVisualScope,
   Toggle,
   UnifiedLookScope,
@@ -40,6 +45,19 @@ const rows = [
   row("Disabled", { disabled: true, control: undefined }),
 ];
 
+function section(props: Partial<SettingsSectionProps> = {}): ReactElement {
+  return (
+    <SettingsSection
+      title="Notifications"
+      description="What this computer may interrupt you for."
+      icon="bell"
+      {...props}
+    >
+      <SettingsGroup>{rows.slice(0, 2)}</SettingsGroup>
+    </SettingsSection>
+  );
+}
+
 function entry(label: string, props: Partial<SettingsNavItemProps> = {}): ReactElement {
   return <SettingsNavItem key={label} icon="settings" label={label} onPress={press} {...props} />;
 }
@@ -61,6 +79,14 @@ export const settings: ControlFamily = {
       </SettingsVisualScope>
     ),
     "Rows alone": <SettingsVisualScope>{rows}</SettingsVisualScope>,
+    "A section": <SettingsVisualScope>{section()}</SettingsVisualScope>,
+    "A section in the unified look": (
+      <SettingsVisualScope>
+        <UnifiedLookScope>
+          {section({ first: true, action: <Button label="Reset" size="sm" onPress={press} /> })}
+        </UnifiedLookScope>
+      </SettingsVisualScope>
+    ),
     Navigation: <SettingsVisualScope>{entries}</SettingsVisualScope>,
     "Navigation in the unified look": (
       <SettingsVisualScope>

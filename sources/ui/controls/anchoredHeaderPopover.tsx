@@ -56,11 +56,10 @@ export function AnchoredHeaderPopover({
   const [contentHeight, setContentHeight] = useState(0);
   const growTo = (height: number) => setContentHeight((before) => Math.max(before, height));
 
-  // Known before the panel shows, or it would jump to the other side of its anchor.
+  // Known before the panel shows, or it would jump to the other side of its anchor. The phone answers later:
+  // until then the height of the last opening serves.
   useLayoutEffect(() => {
-    if (!visible) return;
-    measureInWindow(content.current, ({ height }) => setContentHeight(height));
-    return () => setContentHeight(0);
+    if (visible) measureInWindow(content.current, ({ height }) => setContentHeight(height));
   }, [visible]);
 
   if (!visible) return null;

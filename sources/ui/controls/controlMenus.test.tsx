@@ -88,6 +88,19 @@ test("a menu is walked with the arrow keys, past what is disabled, and left with
   expect(dismiss).toHaveBeenCalledTimes(1);
 });
 
+test("while an input method offers its words, the arrow keys are its own", () => {
+  render(
+    <ControlMenu>
+      <input aria-label="Search" />
+      <ControlMenuItem label="First" />
+    </ControlMenu>,
+  );
+  const field = screen.getByRole("textbox");
+  field.focus();
+  fireEvent.keyDown(field, { key: "ArrowDown", isComposing: true });
+  expect(document.activeElement).toBe(field);
+});
+
 test("a menu stands out by its shadow", () => {
   render(<ControlMenu testID="menu" />);
   expect(getComputedStyle(screen.getByTestId("menu")).boxShadow).toBe(

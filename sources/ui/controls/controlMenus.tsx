@@ -78,6 +78,8 @@ const MENU_SHADOW = {
 const menuKeys: object = isNativeBuild ? {} : { onKeyDownCapture: moveThroughMenu };
 
 function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
+  // An input method goes through its words with the same keys.
+  if (event.nativeEvent.isComposing) return;
   const items = dialogFocusTargets(event.currentTarget);
   const focused = items.indexOf(document.activeElement as HTMLElement);
   const isTyping = event.target instanceof HTMLInputElement;
@@ -111,6 +113,8 @@ export interface ControlMenuItemProps {
   readonly current?: boolean;
   /** Leaves a chosen item without its check. */
   readonly selectionMark?: "none";
+  /** Draws the item as if the pointer were over it. */
+  readonly highlighted?: boolean;
   readonly shortcut?: string;
   readonly trailing?: ReactNode;
   readonly tone?: "accent";
@@ -137,7 +141,8 @@ export function ControlMenuItem(item: ControlMenuItemProps): ReactElement {
   const marked =
     item.selected ?? item.current ?? (isChoice ? checked === true : (given.selected ?? false));
   const isActive = (state: ControlInteractionState) =>
-    !disabled && (marked || isActiveState(state) || state.focused === true);
+    !disabled &&
+    (marked || item.highlighted === true || isActiveState(state) || state.focused === true);
 
   return (
     <ControlPressable

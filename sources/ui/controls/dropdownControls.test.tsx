@@ -2,6 +2,7 @@ import { fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { Text, View } from "react-native";
 import { expect, test, vi } from "vitest";
+import { DARK_THEME as palette } from "../theme/zodaTheme";
 import { ProviderBrandingContext } from "./avatars";
 import { Dropdown, type DropdownProps, dropdownMenuLimits } from "./dropdownControls";
 
@@ -41,6 +42,11 @@ function draw(props: Partial<DropdownProps> = {}) {
   const { rerender } = render(dropdown({}));
   return (more: Partial<DropdownProps>) => rerender(dropdown(more));
 }
+
+const rgb = (hex: string) => {
+  const channels = [1, 3, 5].map((start) => Number.parseInt(hex.slice(start, start + 2), 16));
+  return `rgb(${channels.join(", ")})`;
+};
 
 const open = () => fireEvent.click(screen.getByTestId("model"));
 const isOpen = () => screen.queryByTestId("model-popover") !== null;
@@ -145,6 +151,22 @@ test("a search goes through all tabs, and Enter chooses its first match", () => 
   fireEvent.keyDown(search("old"), { key: "Enter" });
   expect(log).toHaveBeenLastCalledWith("change", "old");
   expect(isOpen()).toBe(false);
+});
+
+test("what Enter would choose is highlighted like an item under the pointer, its description too", () => {
+  draw({
+    searchable: true,
+    options: [
+      { id: "fast", label: "Fast", description: "Answers at once" },
+      { id: "faster", label: "Faster", description: "Answers sooner" },
+    ],
+  });
+  open();
+  search("faster");
+  const item = screen.getByRole("menuitemradio", { name: "Faster" });
+  expect([item.style.backgroundColor, screen.getByText("Answers sooner").style.color]).toEqual(
+    [palette.menuHighlight, palette.textSubtle].map(rgb),
+  );
 });
 
 test("the arrow keys go through an open menu, and the focus returns to the trigger", () => {

@@ -243,7 +243,6 @@ function DropdownSectionRows({
   readonly onToggle: () => void;
   readonly onChoose: (option: DropdownOption) => void;
 }): ReactElement {
-  const palette = useZodaTheme();
   const rowStyle: ViewStyle | false = spacious && styles.spaciousRow;
   return (
     <>
@@ -277,7 +276,8 @@ function DropdownSectionRows({
                 </>
               )
             }
-            style={[rowStyle, option === match && { backgroundColor: palette.menuHighlight }]}
+            highlighted={option === match}
+            style={rowStyle}
             onPress={() => onChoose(option)}
           />
         );

@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { AnchoredHeaderPopover } from "./anchoredHeaderPopover";
 import { InfoHint } from "./inlineNotes";
 
 vi.hoisted(() => {
@@ -48,4 +49,21 @@ test("a popover waits in the corner for its place, and a place that comes too la
   expect(place()).toEqual(["8px", "8px"]);
   answer();
   expect(place()).toEqual(["100px", "228px"]);
+});
+
+test("a popover that opens again stands where it stood before, without waiting for an answer", () => {
+  const popover = (visible: boolean) => (
+    <AnchoredHeaderPopover
+      visible={visible}
+      onClose={() => {}}
+      anchor={{ x: 100, y: 600, width: 60, height: 40 }}
+    />
+  );
+  const top = () => screen.getByTestId("header-popover").style.top;
+  const { rerender } = render(popover(true));
+  answer();
+  expect(top()).toBe("648px");
+  rerender(popover(false));
+  rerender(popover(true));
+  expect(top()).toBe("648px");
 });
