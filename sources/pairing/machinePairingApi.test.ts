@@ -21,12 +21,11 @@ const record: MachinePairingRecord = {
 };
 
 /** An open account whose server gives these answers by path. */
-function openAccount(answers: Record<string, () => Response>) {
+function openAccount(answers: Record<string, () => Response>, serverUrl = "https://zanvo.test") {
   const fetch = vi.fn(
     async (path: string, _init?: RequestInit) =>
       answers[path]?.() ?? new Response(null, { status: 404 }),
   );
-  const serverUrl = "https://zanvo.test";
   setDefaultZanvoZodaHost({
     api: { getServerUrl: () => serverUrl, fetch },
     auth: { getAccessToken: async () => null, sealAccountContentKey: async (key) => `for ${key}` },
@@ -75,10 +74,11 @@ describe("a machine link", () => {
     });
   });
 
-  it("of another server is not claimed", async () => {
-    const fetch = openAccount({
-      "/v3/capabilities": () => Response.json({ serverIdentity: "srv", protocolVersions: ["3"] }),
-    });
+  it.each([
+    ["identity", { serverIdentity: "other", protocolVersions: [3] }],
+    ["protocol", { serverIdentity: "srv", protocolVersions: ["3"] }],
+  ])("of a server with another address or %s is not claimed", async (_name, capabilities) => {
+    const fetch = openAccount({ "/v3/capabilities": () => Response.json(capabilities) });
     const elsewhere = { ...payload, serverUrl: "https://zanvo.test/cell" };
     await expect(claimMachinePairing(elsewhere)).rejects.toThrow(
       "This pairing belongs to https://zanvo.test/cell. Switch to that server before approving it.",
@@ -149,5 +149,16 @@ describe("the desktop app's own machine", () => {
     );
     expect(request).toHaveBeenCalledTimes(5);
     expect(waitForActivation.mock.calls).toEqual([[0], [1], [2], [3]]);
+  });
+
+  it("is asked for no more once another account is open, whose server could take its key", async () => {
+    const claim = "/v3/local/machine-pairing/claim";
+    openAccount({ [claim]: () => Response.json({ activating: true }) }, "http://127.0.0.1:13040");
+    const other = vi.fn(() => Response.json({ available: true, pairing: record }));
+    const waitForActivation = async () => void openAccount({ [claim]: other });
+    expect(await ensureBundledLocalMachineEnrollmentWithRetry({ waitForActivation })).toBe(
+      "activating",
+    );
+    expect(other).not.toHaveBeenCalled();
   });
 });

@@ -111,16 +111,18 @@ export async function ensureBundledLocalMachineEnrollmentWithRetry(
   },
 ): Promise<LocalMachineEnrollmentState> {
   const waitForActivation = options?.waitForActivation ?? ((retry) => delay((retry + 1) * 1000));
+  const account = openAccountKey();
   const enroll = async (): Promise<LocalMachineEnrollmentState> => {
     let state = await ensureBundledLocalMachineEnrollment(options);
     for (let retry = 0; state === "activating" && retry < ACTIVATION_RETRIES; retry += 1) {
       await waitForActivation(retry);
+      // The condition was met for the account that was open at the start, and for no other.
+      if (openAccountKey() !== account) break;
       state = await ensureBundledLocalMachineEnrollment(options);
     }
     return state;
   };
-  const account = options ? null : openAccountKey();
-  return account ? retriedEnrollments.run(account, enroll) : enroll();
+  return account && !options ? retriedEnrollments.run(account, enroll) : enroll();
 }
 
 async function enrollLocalMachine({
