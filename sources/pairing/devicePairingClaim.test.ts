@@ -61,6 +61,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   vi.useRealTimers();
+  vi.unstubAllGlobals();
   vi.restoreAllMocks();
   clearDefaultZanvoZodaHost();
   await server.close();
@@ -240,6 +241,22 @@ describe("before anything is claimed", () => {
   };
   const claim = (change: Partial<DevicePairingOobPayload>) =>
     claimDevicePairing({ ...offer, serverUrl: server.origin, ...change });
+
+  it("a server that does not know the offer ends the pairing", async () => {
+    await expect(claim({ serverUrl: `${server.origin}/v2/sessions/gone` })).rejects.toThrow(
+      "Could not verify the pairing server (HTTP 404).",
+    );
+  });
+
+  it("a server that stays silent ends the pairing", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    vi.stubGlobal("fetch", (_address: string, { signal }: RequestInit) => {
+      return new Promise((_resolve, reject) => signal?.addEventListener("abort", reject));
+    });
+    const ended = expect(claim({})).rejects.toThrow("The pairing service timed out.");
+    await vi.advanceTimersByTimeAsync(30_000);
+    await ended;
+  });
 
   it("another server's identity ends the pairing", async () => {
     await expect(claim({ serverIdentity: "other" })).rejects.toThrow(
