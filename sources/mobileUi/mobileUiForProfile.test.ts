@@ -163,6 +163,9 @@ describe("a paired phone", () => {
   test("opens the UI that it has without a request", async () => {
     vi.mocked(assertCurrentPairedMobileUiSource).mockResolvedValue(undefined);
     expect(await openMobileUiForProfile(paired())).toBe("current");
+    vi.mocked(assertCurrentPairedMobileUiSource).mockRejectedValue(new Error("Another source."));
+    vi.mocked(isCurrentVerifiedPublishedMobileUiLaunch).mockResolvedValue(true);
+    expect(await openMobileUiForProfile(paired())).toBe("current");
     expect(asked).toEqual([]);
   });
 
@@ -174,12 +177,16 @@ describe("a paired phone", () => {
     expect(applyPublishedMobileUiUpdate).not.toHaveBeenCalled();
   });
 
-  test("names the computer when it cannot be asked, and closes the tunnel", async () => {
+  test("names the computer when it cannot be asked, and closes tunnel and session", async () => {
     server = () => new Response(null, { status: 503 });
     await expect(applyMobileUiUpdateForProfile(paired())).rejects.toThrow(
       "Could not reach your computer to check for the mobile app.",
     );
     expect(openTunnels).toBe(0);
+    const [tunnel] = vi.mocked(createNativeExactPeerTunnel).mock.lastCall ?? [];
+    await expect(tunnel?.agent.authorizedFetch("/")).rejects.toThrow(
+      "The native account session is closed.",
+    );
   });
 
   test("ends with the cancellation, whatever fails because of it", async () => {

@@ -234,6 +234,15 @@ test("a cancelled download ends as cancelled and keeps nothing", async () => {
   expect(await phone.start()).toBeNull();
 });
 
+test("an attempt that is cancelled at the last moment starts nothing", async () => {
+  const cancel = new AbortController();
+  vi.spyOn(vault, "rememberForRestart").mockImplementation(async () => cancel.abort());
+  await expect(apply({ signal: cancel.signal })).rejects.toThrow(
+    "The mobile UI update was cancelled.",
+  );
+  expect(phone.reloads).toBe(0);
+});
+
 test("calls for one profile share an attempt, and another profile gets its own afterwards", async () => {
   // One vault keeps one profile open.
   const bob = await pairProfile("Bob", new AccountProfileVault());
@@ -283,6 +292,10 @@ test("the device's acceptance commands are carried out for the open profile", as
     phase: "rollback",
     expectedUpdateId: release.updateId,
   };
+  const { phase: _, ...update } = command;
+  sendAcceptanceCommand({ ...update, action: "clear", expectedRuntimeVersion: "1.0.0" });
+  expect(onStatus).not.toHaveBeenCalled();
+
   sendAcceptanceCommand(command);
   await vi.waitFor(() => expect(onError).toHaveBeenCalledOnce());
   expect(onError).toHaveBeenLastCalledWith(
@@ -303,9 +316,13 @@ test("the device's acceptance commands are carried out for the open profile", as
   dispose();
 });
 
-test("without the native bridge the tunnel is closed again", async () => {
+test("without the native bridge tunnel and session are closed again", async () => {
   setMemoryMobileUpdatesBridge(null);
   await expect(apply()).rejects.toThrow("does not contain the paired mobile update bridge.");
   expect(closeTunnel).toHaveBeenCalledOnce();
+  const [tunnel] = vi.mocked(createNativeExactPeerTunnel).mock.lastCall ?? [];
+  await expect(tunnel?.agent.authorizedFetch("/")).rejects.toThrow(
+    "The native account session is closed.",
+  );
   setMemoryMobileUpdatesBridge(memoryMobileUpdatesBridge);
 });

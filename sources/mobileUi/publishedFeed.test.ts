@@ -147,6 +147,12 @@ test.each<[string, (manifest: ReleaseManifest) => object, string]>([
     manifestIdentity,
   ],
   [
+    "the metadata of an older release",
+    ({ metadata }) => ({ metadata: { ...metadata, desktopVersion: "0.9.0" } }),
+    manifestIdentity,
+  ],
+  ["another runtime", () => ({ runtimeVersion: "0.9.0" }), manifestIdentity],
+  [
     "an asset missing",
     () => ({ assets: [] }),
     "The signed mobile UI manifest asset set is incomplete.",

@@ -168,6 +168,23 @@ test("an update that the engine does not offer has to be the one that runs", asy
   );
 });
 
+test("an engine that has found or kept another manifest than the feed's starts nothing", async () => {
+  const { checkForUpdate, fetchUpdate } = phone.engine;
+  const exchange = <Answer extends object>(answer: Answer) => ({
+    ...answer,
+    manifest: { id: release.updateId, runtimeVersion: "1.0.0", metadata: {} },
+  });
+  phone.engine.checkForUpdate = async () => exchange(await checkForUpdate());
+  await expect(applyPublishedMobileUiUpdate()).rejects.toThrow("did not match its pinned signed");
+  expect(memoryQuestions).toEqual([]);
+
+  phone.engine.checkForUpdate = checkForUpdate;
+  phone.engine.fetchUpdate = async () => exchange(await fetchUpdate());
+  await expect(applyPublishedMobileUiUpdate()).rejects.toThrow("did not match its pinned signed");
+  expect(await readVerifiedMobileUiUpdate()).toBeNull();
+  expect(phone.reloads).toBe(0);
+});
+
 test("an app that the engine cannot replace is restarted", async () => {
   const restartIntoPendingUpdate = vi.fn(async () => undefined);
   setMemoryMobileUpdatesBridge({ ...memoryMobileUpdatesBridge, restartIntoPendingUpdate });
@@ -191,6 +208,14 @@ test("the same call shares the running attempt, and another one is refused", asy
   );
   expect(await Promise.all([first, same])).toEqual(["reloading", "reloading"]);
   expect(phone.reloads).toBe(1);
+
+  feed.spoil("pointer");
+  const onStatus = vi.fn();
+  const failed = [applyPublishedMobileUiUpdate(), applyPublishedMobileUiUpdate({ onStatus })];
+  expect(await Promise.allSettled(failed)).toMatchObject(
+    failed.map(() => ({ reason: { message: "The public mobile UI feed is invalid." } })),
+  );
+  expect(onStatus).not.toHaveBeenCalled();
 });
 
 test("an attempt after a cancelled one waits for its end and then runs by itself", async () => {
@@ -235,6 +260,15 @@ test("a cancelled attempt takes its requests along", async () => {
     await new Promise((_resolve, reject) => signal?.addEventListener("abort", reject));
   });
   await during((cancel) => setTimeout(cancel, 5));
+});
+
+test("an attempt that is cancelled at the last moment starts nothing", async () => {
+  const cancel = new AbortController();
+  const beforeReload = () => cancel.abort();
+  await expect(
+    applyPublishedMobileUiUpdate({ signal: cancel.signal, beforeReload }),
+  ).rejects.toThrow("The mobile UI update was cancelled.");
+  expect(phone.reloads).toBe(0);
 });
 
 const accepted = { planSha256: "a".repeat(64), nonce: "n".repeat(32) };

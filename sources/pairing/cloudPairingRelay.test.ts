@@ -79,12 +79,20 @@ describe("an offer in a mailbox", () => {
     );
   });
 
-  it("is not published by a relay that names another code", async () => {
-    const answer = Response.json({ zoda: "OTHER", expiresAtMs: 1 });
-    const { origin } = await start({ fetch: () => answer });
-    await expect(publishCloudPairingMailbox(offer, inAMinute(), origin)).rejects.toThrow(
+  it.each([
+    [
+      "names another code",
+      Response.json({ zoda: "OTHER", expiresAtMs: 1 }),
       "Cloud pairing relay returned an invalid mailbox.",
-    );
+    ],
+    [
+      "is full",
+      Response.json({ message: "Too many codes." }, { status: 429 }),
+      "Cloud pairing publish failed: Too many codes.",
+    ],
+  ])("is not published by a relay that %s", async (_name, answer, sentence) => {
+    const { origin } = await start({ fetch: () => answer });
+    await expect(publishCloudPairingMailbox(offer, inAMinute(), origin)).rejects.toThrow(sentence);
   });
 });
 
@@ -159,6 +167,16 @@ describe("a relay session", () => {
       encryptedContentKey: "sealed",
       deviceId: "d",
     });
+  });
+
+  it("tells a phone of no approval that lacks the key or the device", async () => {
+    const { session } = await openSession({
+      claim: () => Response.json({ state: "claimed", expiresAtMs }),
+      "claim-status": () =>
+        Response.json({ state: "approved", expiresAtMs, encryptedContentKey: "sealed" }),
+    });
+    await ask(session, "claim", claimant);
+    expect((await ask(session, "claim-status")).body).toEqual({ error: "invalid_local_response" });
   });
 
   it("keeps to the claimant that the local server accepted", async () => {
@@ -255,7 +273,13 @@ describe("a relay that does not keep to the rules", () => {
   it.each([
     ["a key too many", { extra: 1 }],
     ["a short secret", { claimSecret: "c".repeat(42) }],
-    ["another origin", { serverUrl: `https://other.test/v2/sessions/${"s".repeat(24)}` }],
+    [
+      "another origin",
+      {
+        serverUrl: `https://other.test/v2/sessions/${"s".repeat(24)}`,
+        desktopWebSocketUrl: `wss://other.test/v2/sessions/${"s".repeat(24)}/desktop`,
+      },
+    ],
     ["another socket", { desktopWebSocketUrl: "wss://other.test/desktop" }],
   ])("grants nothing with %s", async (_name, change) => {
     await expect(openAt(change)).rejects.toThrow("Secure pairing relay session failed: HTTP 200");
@@ -266,7 +290,7 @@ describe("a relay that does not keep to the rules", () => {
     const { session, sent } = await openAt({}, [
       { ...request, requestId: "r".repeat(15) },
       { ...request, requestId: "r".repeat(16), extra: 1 },
-      { type: "ready", expiresAtMs: 1, filler: "f".repeat(49_152) },
+      { ...request, requestId: "f".repeat(16), body: "f".repeat(49_152) },
       { ...request, requestId: "q".repeat(16) },
       { type: "ready", expiresAtMs: 1 },
     ]);

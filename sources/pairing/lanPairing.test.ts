@@ -43,6 +43,15 @@ describe("the datagram", () => {
     expect(parseLanPairingBeaconDatagram(JSON.stringify(envelope), NOW + 120_000)).toBeNull();
   });
 
+  it.each([{ magic: "other" }, { version: "1" }, { expiresAtMs: String(NOW + 1) }])(
+    "is not read with %o",
+    (change) => {
+      const envelope = buildLanPairingBeaconEnvelope(offer, NOW + 60_000, "", NOW);
+      const datagram = JSON.stringify({ ...envelope, ...change });
+      expect(parseLanPairingBeaconDatagram(datagram, NOW)).toBeNull();
+    },
+  );
+
   it("takes a name of 80 emoji", () => {
     const label = "🖥".repeat(80);
     expect(buildLanPairingBeaconEnvelope(offer, NOW + 60_000, label, NOW).label).toBe(label);
