@@ -1,4 +1,4 @@
-import { fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
 import { Dialog, StandardModal, type StandardModalProps } from "./standardModal";
@@ -81,6 +81,43 @@ test("the cancel button closes, or does what it is told instead", () => {
   fireEvent.click(screen.getByTestId("modal-cancel"));
   expect([cancel.mock.calls.length, close.mock.calls.length]).toEqual([1, 0]);
 });
+
+/** The test page lays nothing out: this gives the text in a modal a height, and the room around it 100. */
+function layOut(textHeight: number): void {
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      constructor(private readonly report: (entries: { target: Element }[]) => void) {}
+      observe(target: Element): void {
+        queueMicrotask(() => this.report([{ target }]));
+      }
+      unobserve(): void {}
+    },
+  );
+  vi.spyOn(HTMLElement.prototype, "offsetHeight", "get").mockImplementation(function (
+    this: HTMLElement,
+  ) {
+    return getComputedStyle(this).overflowY === "auto" ? 100 : textHeight;
+  });
+}
+
+test.each([
+  ["longer", 300, "Terms"],
+  ["shorter", 50, ""],
+])(
+  "the keyboard reaches a text to scroll it when it is %s than its room",
+  async (_, height, stop) => {
+    layOut(height);
+    draw({ children: <Text>Terms</Text> });
+    await act(() => new Promise((resolve) => setTimeout(resolve, 5)));
+    const close = screen.getByRole("button", { name: "Close Rename" });
+    close.focus();
+    fireEvent.keyDown(close, { key: "Tab", shiftKey: true });
+    expect(document.activeElement?.textContent).toBe(stop);
+    vi.restoreAllMocks();
+    vi.unstubAllGlobals();
+  },
+);
 
 test("a modal is a named dialog that tells whether it is busy", () => {
   draw({ busy: false });

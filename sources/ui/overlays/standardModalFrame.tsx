@@ -19,7 +19,7 @@ import {
 } from "react-native";
 import { platformAccessibilityRole } from "../controls/accessibilityRoles";
 import { FormButtonScope, PageContentScope, UnifiedLookScope } from "../controls/controlScopes";
-import { useControlTargetRef } from "../controls/controlText";
+import { useControlAppearance, useControlTargetRef } from "../controls/controlText";
 import { FORM_METRICS, FormFooter } from "../forms/formSurface";
 import { FadeUp } from "../motion/motionPrimitives";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
@@ -197,13 +197,9 @@ function PanelParts({
     content = <View style={{ height: 24 }} />;
   } else if (scroll) {
     content = (
-      <ScrollView
-        keyboardShouldPersistTaps="handled"
-        style={scrollRoom}
-        contentContainerStyle={spacing}
-      >
+      <PanelScroll style={scrollRoom} spacing={spacing}>
         {content}
-      </ScrollView>
+      </PanelScroll>
     );
   } else {
     content = <View style={[fills && styles.fill, spacing]}>{content}</View>;
@@ -224,6 +220,33 @@ function PanelParts({
         ) : null}
       </UnifiedLookScope>
     </FormButtonScope>
+  );
+}
+
+/** Content that is higher than its room is a stop for Tab: it may hold no control that would scroll it. */
+function PanelScroll({
+  style,
+  spacing,
+  children,
+}: {
+  readonly style: ViewStyle;
+  readonly spacing: ViewStyle | false;
+  readonly children: ReactNode;
+}): ReactElement {
+  const focus = useControlAppearance().focus();
+  const [room, setRoom] = useState(0);
+  const [contentHeight, setContentHeight] = useState(0);
+  return (
+    <ScrollView
+      keyboardShouldPersistTaps="handled"
+      tabIndex={contentHeight > room ? 0 : undefined}
+      onLayout={measure(setRoom)}
+      onContentSizeChange={(_, height) => setContentHeight(height)}
+      style={[focus, styles.scroll, style]}
+      contentContainerStyle={spacing}
+    >
+      {children}
+    </ScrollView>
   );
 }
 
@@ -277,6 +300,8 @@ const styles = StyleSheet.create({
   backdrop: { cursor: "auto" },
   panel: { ...panelFocusStyle, overflow: "hidden" },
   part: { flexShrink: 0 },
+  // The panel clips what lies outside.
+  scroll: { outlineOffset: -2 },
   spacedContent: {
     paddingVertical: FORM_METRICS.insetTop,
     paddingHorizontal: FORM_METRICS.insetX,
