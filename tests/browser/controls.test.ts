@@ -145,6 +145,32 @@ test("the keyboard reaches every control and shows where it is", async () => {
   expect(left).toEqual({ missed: [], unmarked: [] });
 });
 
+test("a long word without blanks stays inside a narrow page", async () => {
+  await page.setViewportSize({ width: 390, height: 844 });
+  const tooWide: string[] = [];
+  for (const family of [
+    "Texts and icons",
+    "Badges",
+    "Cards",
+    "Keys and values",
+    "Settings",
+    "Forms",
+  ]) {
+    await show(family);
+    const isWider = await page.getByRole("region").evaluate((region) => {
+      const texts = document.createTreeWalker(region, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode()) {
+        const text = texts.currentNode as Text;
+        if (text.data.trim().length > 2) text.data = "home/river/projects/".repeat(4);
+      }
+      return document.documentElement.scrollWidth > innerWidth;
+    });
+    if (isWider) tooWide.push(family);
+  }
+  await page.setViewportSize({ width: 1280, height: 800 });
+  expect(tooWide).toEqual([]);
+});
+
 test("the mouse leaves no focus ring", async () => {
   const ringAfterClick = async (
     family: string,

@@ -55,6 +55,7 @@ export function ControlBadge({ label, tone = "neutral" }: ControlBadgeProps): Re
         flexDirection: "row",
         alignItems: "center",
         gap: SPACING.xs,
+        maxWidth: "100%",
         borderRadius: TAG_RADIUS,
         paddingHorizontal: TAG_PADDING_X,
         paddingVertical: TAG_PADDING_Y,
@@ -62,7 +63,12 @@ export function ControlBadge({ label, tone = "neutral" }: ControlBadgeProps): Re
       }}
     >
       {tone === "warn" && <ControlIcon name="warning" size={12} color={fg} />}
-      <ControlText controlLabel size={FONT_SIZES.xs} color={fg}>
+      <ControlText
+        controlLabel
+        size={FONT_SIZES.xs}
+        color={fg}
+        style={{ flexShrink: 1, minWidth: 0 }}
+      >
         {label}
       </ControlText>
     </View>

@@ -411,6 +411,7 @@ const styles = StyleSheet.create({
     alignItems: "center",
     justifyContent: "center",
     gap: SPACING.sm,
+    maxWidth: "100%",
     paddingVertical: 0,
   },
   label: { flexShrink: 1 },

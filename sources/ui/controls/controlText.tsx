@@ -54,7 +54,7 @@ export function ControlText({
 }: ControlTextProps): ReactElement {
   const palette = useZodaTheme();
   const controlFamily = useControlFontFamily();
-  const base = { color: color ?? palette.textSubtle, ...Typography.text(size) };
+  const base = { ...withinParent, color: color ?? palette.textSubtle, ...Typography.text(size) };
   const label = {
     ...withoutFalseBold,
     fontFamily: controlFamily,
@@ -64,6 +64,9 @@ export function ControlText({
   // A caller's own weight or family wins in a label too.
   return <Text {...text} style={[base, controlLabel && label, style]} />;
 }
+
+/** A browser breaks a long word, such as a path, only where the text may not be wider than its parent. */
+const withinParent: TextStyle = isNativeBuild ? {} : { maxWidth: "100%" };
 
 /** The control font has one weight. A browser thickens it for bolder labels until small letters run together. */
 const withoutFalseBold: object = isNativeBuild ? {} : { fontSynthesisWeight: "none" };
@@ -239,12 +242,16 @@ export function controlForeground(
 
 /**
  * The keyboard's focus ring. A browser outlines what has the focus only when it came by keyboard; this
- * gives that outline its colour and place and never draws one itself. Phones draw none.
+ * gives that outline its colour and place and never draws one itself. Phones draw none. Any closer, no gap
+ * would part it from a control of the same colour.
  */
 export function controlFocusStyle(palette: ZodaPalette = ZODA_THEME): ViewStyle {
   if (isNativeBuild) return {};
-  return { outlineColor: palette.accentText, outlineWidth: 2, outlineOffset: 1 };
+  return { outlineColor: palette.accentText, outlineWidth: 2, outlineOffset: 2 };
 }
+
+/** For a page's start. Hover and focus come with each control's own style, so there is no sheet to add. */
+export function installCanonicalControlCss(): void {}
 
 export interface ControlAppearance {
   readonly palette: ZodaPalette;

@@ -211,7 +211,7 @@ function EmptyStateBody({
         <ControlText
           size={ACTION_BUTTON.fontSize}
           color={palette.muted}
-          style={[styles.centredText, unified && { maxWidth: 420 }]}
+          style={[styles.centredText, unified && { width: "100%", maxWidth: 420 }]}
         >
           {props.detail}
         </ControlText>
@@ -324,7 +324,11 @@ function ActiveLoadingState({
       {(hasSpinner || label) && (
         <View style={styles.loadingLabel}>
           {hasSpinner && <PaintedSpinner size="small" color={palette.muted} />}
-          <ControlText size={FONT_SIZES.sm} color={palette.muted} style={{ flexShrink: 1 }}>
+          <ControlText
+            size={FONT_SIZES.sm}
+            color={palette.muted}
+            style={{ flexShrink: 1, minWidth: 0 }}
+          >
             {text}
           </ControlText>
         </View>
@@ -405,7 +409,7 @@ const styles = StyleSheet.create({
     marginTop: SPACING.s,
   },
   empty: { alignItems: "center", justifyContent: "center", gap: SPACING.sm },
-  emptyHeading: { ...Typography.text(15, "semiBold"), textAlign: "center" },
+  emptyHeading: { ...Typography.text(15, "semiBold"), maxWidth: "100%", textAlign: "center" },
   centredText: { textAlign: "center" },
   emptyActions: {
     flexDirection: "row",
@@ -415,6 +419,11 @@ const styles = StyleSheet.create({
   },
   loading: { gap: SPACING.sm },
   loadingView: { alignItems: "center", justifyContent: "center" },
-  loadingLabel: { flexDirection: "row", alignItems: "center", gap: SPACING.sm },
+  loadingLabel: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: SPACING.sm,
+    maxWidth: "100%",
+  },
   skeletonLine: { height: 10, borderRadius: RADIUS.mark },
 });

@@ -39,5 +39,5 @@ const styles = StyleSheet.create({
     marginBottom: SPACING.m,
   },
   roomAbove: { marginTop: 22 },
-  title: { ...Typography.text(17, "semiBold"), flexShrink: 1 },
+  title: { ...Typography.text(17, "semiBold"), flexShrink: 1, minWidth: 0 },
 });

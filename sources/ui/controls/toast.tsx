@@ -205,7 +205,7 @@ const styles = StyleSheet.create({
     borderRadius: RADIUS.pill,
   },
   // Several lines keep clear of the round ends.
-  pillText: { flexShrink: 1, marginVertical: SPACING.s },
+  pillText: { flexShrink: 1, minWidth: 0, marginVertical: SPACING.s },
   lastInPill: { marginRight: SPACING.s },
   card: {
     flexDirection: "row",

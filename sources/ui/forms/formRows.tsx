@@ -361,7 +361,7 @@ export function StatusIndicator({
           size={13}
           color={textTone === "neutral" || isCheck ? palette.text : color}
           numberOfLines={numberOfLines}
-          style={{ flexShrink: 1 }}
+          style={{ flexShrink: 1, minWidth: 0 }}
         >
           {label}
         </ControlText>

@@ -320,7 +320,7 @@ const styles = StyleSheet.create({
     borderWidth: 2,
     borderRadius: RADIUS.control,
   },
-  pickerValue: { flex: 1 },
+  pickerValue: { flex: 1, minWidth: 0 },
   panel: {
     borderRadius: RADIUS.control,
     paddingVertical: SPACING.xl,
