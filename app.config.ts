@@ -15,9 +15,19 @@ const config: ExpoConfig = {
   orientation: "default",
   userInterfaceStyle: "automatic",
   platforms: ["android", "web"],
-  android: { package: "app.zanvo.code" },
+  android: {
+    package: "app.zanvo.code",
+    // Beside sealed items the storage holds the update endpoint's token, and code that runs unchecked.
+    allowBackup: false,
+    // The bundler's template asks for it, to draw over other apps.
+    blockedPermissions: ["android.permission.SYSTEM_ALERT_WINDOW"],
+  },
   web: { output: "single", bundler: "metro", favicon: "./sources/assets/images/zanvo-mark.png" },
-  plugins: [["expo-camera", { recordAudioAndroid: false }]],
+  plugins: [
+    ["expo-camera", { recordAudioAndroid: false }],
+    // A transfer to another phone heeds no `allowBackup`, only the rules that this adds.
+    "expo-secure-store",
+  ],
   extra: {
     zanvo: {
       mobileUpdatesChannel: "production",
