@@ -181,7 +181,7 @@ function isBridgeRequest(event: unknown): event is MobileUpdateBridgeRequest {
   );
 }
 
-/** On any port; published releases need the one that their manifests name. */
+/** On any port here: `pointEngineAt` compares it with the one that the engine asks. */
 function isEndpoint(endpoint: unknown): endpoint is { url: string; token: string } {
   if (!isRecord(endpoint) || typeof endpoint.url !== "string" || !URL.canParse(endpoint.url)) {
     return false;

@@ -316,6 +316,19 @@ test("the device's acceptance commands are carried out for the open profile", as
   dispose();
 });
 
+test("an endpoint on another port is refused: another app may answer where the engine asks", async () => {
+  const url = "http://127.0.0.1:13999/v3/mobile-updates";
+  const start = async () => ({ url, token: "t".repeat(32) });
+  setMemoryMobileUpdatesBridge({ ...memoryMobileUpdatesBridge, start });
+  const setRequestHeaders = vi.spyOn(phone.engine, "setRequestHeaders");
+  const checkForUpdate = vi.spyOn(phone.engine, "checkForUpdate");
+  await expect(apply()).rejects.toThrow(
+    "The native mobile update bridge returned an invalid endpoint.",
+  );
+  expect(setRequestHeaders).not.toHaveBeenCalled();
+  expect(checkForUpdate).not.toHaveBeenCalled();
+});
+
 test("without the native bridge tunnel and session are closed again", async () => {
   setMemoryMobileUpdatesBridge(null);
   await expect(apply()).rejects.toThrow("does not contain the paired mobile update bridge.");

@@ -2,7 +2,11 @@ import { abortError, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { appConfig } from "@zanvo/zoda/platform/appConfig";
 import { type FetchedUpdate, updateEngine } from "@zanvo/zoda/platform/updateEngine";
-import { BRIDGE_TOKEN_HEADER, ENGINE_HEADERS } from "@zanvo/zoda/platform/updateProtocol";
+import {
+  BRIDGE_TOKEN_HEADER,
+  ENGINE_HEADERS,
+  MOBILE_UPDATES_LOOPBACK_ORIGIN,
+} from "@zanvo/zoda/platform/updateProtocol";
 import {
   createMobileUiDownloadMeter,
   type MobileUiDownloadHandle,
@@ -95,7 +99,11 @@ export async function withCancellation<Result>(
   }
 }
 
-export function pointEngineAt({ token }: MobileUpdatesBridgeHandle): void {
+/** The engine asks one fixed address. Whoever else listened there would get the token and be believed. */
+export function pointEngineAt({ url, token }: MobileUpdatesBridgeHandle): void {
+  if (new URL(url).origin !== MOBILE_UPDATES_LOOPBACK_ORIGIN) {
+    throw new Error("The native mobile update bridge returned an invalid endpoint.");
+  }
   updateEngine.setRequestHeaders({
     [ENGINE_HEADERS.channelName]: readMobileUpdatesChannel(),
     [BRIDGE_TOKEN_HEADER]: token,
@@ -147,7 +155,7 @@ interface RunningAttempt<Result> {
   readonly result: Promise<Result>;
 }
 
-/** Both roads use the one engine and the one endpoint, whose requests reach every bridge that is open. */
+/** Both ways of delivery use the one engine and the one endpoint, whose requests reach every open bridge. */
 const inTurn = createSerialQueue();
 
 /**
