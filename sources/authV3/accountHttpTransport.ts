@@ -8,6 +8,7 @@ import {
 } from "@zanvo/zoda/desktop/desktopShell";
 import { raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import { decodeBase64, encodeBase64 } from "@zanvo/zoda/lib/bytes";
+import { STATUSES_WITHOUT_BODY } from "@zanvo/zoda/lib/responseBody";
 
 /**
  * A page that the desktop shell serves from its own scheme shares no origin, and so no cookies, with
@@ -16,7 +17,6 @@ import { decodeBase64, encodeBase64 } from "@zanvo/zoda/lib/bytes";
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 const MAX_BODY_BASE64_LENGTH = Math.ceil(MAX_BODY_BYTES / 3) * 4;
-const STATUSES_WITHOUT_BODY = [204, 205, 304];
 const SECRET_HEADERS = ["set-cookie", "cookie", "authorization"];
 
 const ABORTED = "Account request aborted.";

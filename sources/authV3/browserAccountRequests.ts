@@ -1,4 +1,5 @@
 import { isRecord } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import * as v from "valibot";
 import { readAnswerBody } from "./capabilities";
 import { isAccountServerTransportAllowed } from "./serverUrlPolicy";
@@ -30,7 +31,7 @@ export function normalizeAccountServerUrl(serverUrl: string | null | undefined):
       "Server URL must use HTTPS (HTTP is allowed only for explicit local development).",
     );
   }
-  return url.href.replace(/\/+$/, "");
+  return withoutTrailingSlashes(url.href);
 }
 
 /** How this browser or desktop app is named in the account's list of devices. */

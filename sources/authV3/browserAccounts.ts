@@ -21,7 +21,6 @@ import {
 import { discoverAuthV3Capabilities } from "./capabilityDiscovery";
 import { BROWSER_ACCOUNT_CREATION_TAG, BROWSER_ACCOUNT_RECOVERY_TAG } from "./contextTags";
 import { sha256Bytes } from "./dpop";
-import { PRODUCT, signStatement } from "./nativeSession";
 import { required } from "./profileRecords";
 import {
   fetchRecoveryBundle,
@@ -30,6 +29,7 @@ import {
   sealRecoveryBundle,
 } from "./recoveryBundle";
 import { deriveRecoveryKeys, formatRecoveryKey, parseRecoveryKey } from "./recoveryKey";
+import { PRODUCT, signStatement } from "./signedStatement";
 
 export interface AuthV3AccountOptions extends BrowserAccountOptions {
   readonly serverUrl: string;

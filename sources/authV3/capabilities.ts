@@ -1,4 +1,4 @@
-import { isRecord, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { isRecord, parseJson, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { normalizeServerUrl } from "./serverUrlPolicy";
 
 /** What an account server says of itself, read before an account is created, recovered or paired. */
@@ -111,12 +111,6 @@ export function authError(context: string, status: number, body: unknown): Error
   const detail = textOf(record, "message");
   const head = `${context} (HTTP ${status}${code ? `, ${code}` : ""})`;
   return new Error(detail ? `${head}: ${detail}` : `${head}.`);
-}
-
-/** The member, trimmed, when it is a text that is not blank. */
-export function textOf(record: UnknownRecord, name: string): string | null {
-  const value = record[name];
-  return typeof value === "string" ? value.trim() || null : null;
 }
 
 function wordsOf<Word extends string>(value: unknown, words: readonly Word[]): Word[] {

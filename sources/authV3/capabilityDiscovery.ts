@@ -1,5 +1,5 @@
 import { abortError, abortReason, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
-import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { accountFetch } from "./accountHttpTransport";
 import { accountRefusal, normalizeAccountServerUrl } from "./browserAccountRequests";
 import {
@@ -126,5 +126,5 @@ function readCapabilityDocument(document: unknown, server: string): AuthV3Capabi
 /** The member as sent, when it is a text that is not blank. */
 function untrimmedText(document: UnknownRecord, name: string): string | null {
   const value = document[name];
-  return typeof value === "string" && value.trim() ? value : null;
+  return isFilledText(value) ? value : null;
 }

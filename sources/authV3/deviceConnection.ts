@@ -1,11 +1,9 @@
-import { decryptBox } from "@zanvo/sync";
 import { delay } from "@zanvo/zoda/lib/abort";
-import { decodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
-import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { decodeBase64 } from "@zanvo/zoda/lib/bytes";
+import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import {
-  type DevicePairingBundle,
+  openDevicePairingBundle,
   pairedMachineIdentityFromBundle,
-  parseDevicePairingBundle,
 } from "@zanvo/zoda/pairing/devicePairingBundle";
 import type { DevicePairingOobPayload } from "@zanvo/zoda/pairing/devicePairingOffer";
 import {
@@ -33,14 +31,11 @@ import {
 } from "./browserAccountRequests";
 import { readAnswerBody } from "./capabilities";
 import { discoverAuthV3Capabilities } from "./capabilityDiscovery";
-import { PRODUCT } from "./nativeSession";
+import { PRODUCT } from "./signedStatement";
 
 const POLL_MS = 800;
 const CLAIM_LIFETIME_MS = 120_000;
 const UNNAMED_ACCOUNT = "Connected account";
-
-/** The sender's public key and the nonce; the box comes after them. */
-const ENVELOPE_HEAD_BYTES = 56;
 
 export interface DeviceConnectionOptions extends BrowserAccountOptions {
   readonly pairing: DevicePairingOobPayload;
@@ -87,7 +82,14 @@ export async function connectAuthV3Device(
         label,
         platform: "web",
       });
-      const bundle = decryptPairedBundle(sealedBundle, device.exchange.privateKey);
+      const bundle = openDevicePairingBundle(
+        decodeKeyMaterial(sealedBundle),
+        device.exchange.privateKey,
+        {
+          tooShort: "The sealed pairing bundle is invalid.",
+          unreadable: "The pairing bundle could not be decrypted for this device.",
+        },
+      );
       const contentKey = decodeKeyMaterial(bundle.accountContentKey);
       secrets.push(contentKey);
       if (contentKey.length !== 32) {
@@ -186,21 +188,6 @@ async function claimUntilApproved(
   throw new Error("Device pairing expired before approval.");
 }
 
-function decryptPairedBundle(sealedBundle: string, privateKey: Uint8Array): DevicePairingBundle {
-  const envelope = decodeKeyMaterial(sealedBundle);
-  if (envelope.length <= ENVELOPE_HEAD_BYTES) {
-    throw new Error("The sealed pairing bundle is invalid.");
-  }
-  const plaintext = decryptBox(envelope, privateKey);
-  try {
-    return parseDevicePairingBundle(plaintext ?? new Uint8Array());
-  } catch {
-    throw new Error("The pairing bundle could not be decrypted for this device.");
-  } finally {
-    wipe(plaintext);
-  }
-}
-
 function decodeKeyMaterial(text: string): Uint8Array {
   const bytes = decodeBase64(text);
   if (!bytes) throw new Error("Encoded key material is invalid.");
@@ -212,8 +199,4 @@ function displayNameOf(bootstrap: unknown): string | null {
   const account = isRecord(bootstrap) && bootstrap.account;
   const name = isRecord(account) && account.displayName;
   return isFilledText(name) ? name : null;
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "";
 }

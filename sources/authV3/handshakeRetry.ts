@@ -1,4 +1,5 @@
-import { delay, raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { delay, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 
 export const HANDSHAKE_RETRY_DELAYS_MS: readonly number[] = [500, 1500];
 
@@ -40,7 +41,7 @@ export async function withHandshakeRetry<Result>(
 }
 
 export function isRetryableHandshakeError(error: unknown): boolean {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   return [HANDSHAKE_TIMED_OUT, MACHINE_OFFLINE].some((timeout) =>
     message.includes(timeout.slice(0, -1)),
   );
@@ -48,5 +49,5 @@ export function isRetryableHandshakeError(error: unknown): boolean {
 
 /** An abort ends the pause with the signal's reason. */
 export function pause(milliseconds: number, signal?: AbortSignal): Promise<void> {
-  return raceWithSignal(delay(milliseconds), signal, STARTUP_CANCELLED);
+  return delay(milliseconds, signal, STARTUP_CANCELLED);
 }

@@ -9,14 +9,7 @@ import {
 import { discoverServerCapabilities } from "./capabilities";
 import { NATIVE_ACCOUNT_CREATION_TAG, NATIVE_ACCOUNT_RECOVERY_TAG } from "./contextTags";
 import { sha256Bytes } from "./dpop";
-import {
-  CLIENT_LABEL,
-  type NativeAuthSession,
-  PRODUCT,
-  postJson,
-  readAuthSession,
-  signStatement,
-} from "./nativeSession";
+import { CLIENT_LABEL, type NativeAuthSession, postJson, readAuthSession } from "./nativeSession";
 import { type AccountProfileSecrets, required } from "./profileRecords";
 import type { NewAccountProfile } from "./profileVault";
 import {
@@ -34,6 +27,7 @@ import {
   type RecoveryKeys,
 } from "./recoveryKey";
 import { normalizeServerUrl } from "./serverUrlPolicy";
+import { PRODUCT, signStatement } from "./signedStatement";
 
 export interface NativeAuthV3AccountOptions
   extends Pick<

@@ -1,12 +1,12 @@
-import { decodeAnyBase64, encodeBase64, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
-import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
-import { cryptoReady, type KeyPair, sign, signingKeyPair } from "@zanvo/zoda/platform/crypto";
-import { authError, readAnswerBody, textOf } from "./capabilities";
+import { decodeAnyBase64, encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
+import { isRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { cryptoReady, type KeyPair, signingKeyPair } from "@zanvo/zoda/platform/crypto";
+import { authError, readAnswerBody } from "./capabilities";
 import { createDpopProof } from "./dpop";
 import { required } from "./profileRecords";
 import { normalizeServerUrl } from "./serverUrlPolicy";
+import { PRODUCT, signStatement } from "./signedStatement";
 
-export const PRODUCT = "zanvo-code";
 export const CLIENT_LABEL = "Zanvo Zoda Auth V3 client";
 
 export interface SessionTokens {
@@ -135,14 +135,6 @@ function readSessionTokens(answer: UnknownRecord, refreshTokenLabel: string): Se
 function memberText(answer: UnknownRecord, name: string): string {
   const value = answer[name];
   return typeof value === "string" || typeof value === "number" ? String(value) : "";
-}
-
-/** Each line in the form in which the request carries it. Ed25519, standard base64. */
-export function signStatement(privateKey: Uint8Array, lines: readonly (string | number)[]): string {
-  const signature = sign(encodeUtf8(lines.join("\n")), privateKey);
-  const text = encodeBase64(signature);
-  wipe(signature);
-  return text;
 }
 
 /** Empty, and so of the wrong length, for text that is no base64. */

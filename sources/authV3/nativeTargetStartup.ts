@@ -1,5 +1,6 @@
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
 import { delay, linkAbort, raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import type {
   AccountProfileHeader,
@@ -77,7 +78,7 @@ export function isOnPhoneTargetProfile(header: ConnectionHeader | null | undefin
   const target = new URL(DEFAULT_STANDALONE_SERVER_URL);
   return (
     server.origin === target.origin &&
-    pathOf(server) === pathOf(target) &&
+    withoutTrailingSlashes(server.pathname) === withoutTrailingSlashes(target.pathname) &&
     !(server.username || server.password || server.search || server.hash)
   );
 }
@@ -213,10 +214,6 @@ export async function runNativeRuntimeStartupAttempt<Runtime>({
   } catch (error) {
     if (isCurrent()) onError(error);
   }
-}
-
-function pathOf(url: URL): string {
-  return url.pathname.replace(/\/+$/, "");
 }
 
 function limitedWait(signal: AbortSignal | undefined, milliseconds: number) {

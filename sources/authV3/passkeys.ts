@@ -1,5 +1,6 @@
 import { decodeAnyBase64, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 import { keyedHash, randomBytes } from "@zanvo/zoda/platform/crypto";
+import { clientTarget } from "@zanvo/zoda/platform/target";
 import { PROFILE_PASSKEY_TAG } from "./contextTags";
 
 export interface ProfilePasskey {
@@ -7,9 +8,11 @@ export interface ProfilePasskey {
   readonly prfSalt: string;
 }
 
-/** The phone opens profiles that a passkey protects, but makes none. */
+/** Whether a passkey can protect a new profile here. The phone opens such profiles, but makes none. */
 export function passkeyProfileProtectionSupported(): boolean {
-  return false;
+  if (clientTarget() === "phone" || typeof PublicKeyCredential !== "function") return false;
+  const service = globalThis.navigator?.credentials;
+  return typeof service?.create === "function" && typeof service.get === "function";
 }
 
 export async function createPasskey(_profileId: string): Promise<ProfilePasskey> {

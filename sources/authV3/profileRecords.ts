@@ -5,7 +5,7 @@ import {
   encodeUtf8,
   wipe,
 } from "@zanvo/zoda/lib/bytes";
-import { parseJson } from "@zanvo/zoda/lib/records";
+import { isFilledText, parseJson } from "@zanvo/zoda/lib/records";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { AEAD_NONCE_BYTES, openAead, randomBytes, sealAead } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
@@ -209,7 +209,9 @@ export function profileAad(profileId: string): string {
 
 export function validateSecrets(secrets: AccountProfileSecrets): void {
   for (const name of REQUIRED_SECRETS) {
-    if (isBlank(secrets[name])) throw new Error(`Account profile secret ${name} is required.`);
+    if (!isFilledText(secrets[name])) {
+      throw new Error(`Account profile secret ${name} is required.`);
+    }
   }
   const paired = secrets.pairedWebRtc;
   if (!paired) return;
@@ -219,7 +221,7 @@ export function validateSecrets(secrets: AccountProfileSecrets): void {
     paired.machineSigningPublicKey,
     paired.machineExchangePublicKey,
   ];
-  if (identities.some(isBlank)) {
+  if (!identities.every(isFilledText)) {
     throw new Error("Paired WebRTC profile requires exact client and machine identities.");
   }
   const production = new URL(buildSettings.signalingEndpoint).href;
@@ -243,10 +245,6 @@ export function required(value: string | null | undefined, name: string): string
   const trimmed = value?.trim();
   if (!trimmed) throw new Error(`${name} is required.`);
   return trimmed;
-}
-
-function isBlank(value: unknown): boolean {
-  return typeof value !== "string" || value.trim() === "";
 }
 
 function unlockFailure(): Error {

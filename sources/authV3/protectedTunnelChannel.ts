@@ -1,4 +1,4 @@
-import type { PeerMesh } from "@zanvo/zoda/host/multiDevice/peerMesh";
+import type { PeerMesh, ReportError } from "@zanvo/zoda/host/multiDevice/peerMesh";
 import type { TunnelMessageChannel } from "@zanvo/zoda/host/multiDevice/tunnelClient";
 import { decodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 import { isRecord, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
@@ -47,7 +47,7 @@ export interface ProtectedTunnelClientOptions {
   /** Both keys stay the caller's, who wipes them. */
   readonly clientExchangePrivateKey: Uint8Array;
   readonly machineExchangePublicKey: Uint8Array;
-  readonly onError?: ((message: string, error?: unknown) => void) | undefined;
+  readonly onError?: ReportError | undefined;
   readonly timeoutMs?: number;
 }
 

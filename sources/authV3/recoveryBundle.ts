@@ -1,15 +1,10 @@
-import { decodeBase64, encodeBase64, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
+import { decodeBase64, encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
 import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
-import {
-  AEAD_NONCE_BYTES,
-  openAead,
-  randomBytes,
-  sealAead,
-  sign,
-} from "@zanvo/zoda/platform/crypto";
+import { AEAD_NONCE_BYTES, openAead, randomBytes, sealAead } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
 import { RECOVERY_BUNDLE_STATEMENT_TAG } from "./contextTags";
 import type { RecoveryKeys } from "./recoveryKey";
+import { signStatement } from "./signedStatement";
 
 export const RECOVERY_VERSION = 3;
 export const RECOVERY_BUNDLE_FORMAT = "zanvo-account-recovery-v4";
@@ -100,15 +95,14 @@ export async function fetchRecoveryBundle(
     accountName: options.accountName,
     recoveryPublicKey: encodeBase64(keys.signingPublicKey),
   });
-  const statement = [
-    RECOVERY_BUNDLE_STATEMENT_TAG,
-    options.serverIdentity,
-    challenge.challengeId,
-    challenge.challenge,
-  ].join("\n");
   const answer = await requestRecoveryStep(options, "bundle", bundleAnswerSchema, {
     challengeId: challenge.challengeId,
-    signature: encodeBase64(sign(encodeUtf8(statement), keys.signingPrivateKey)),
+    signature: signStatement(keys.signingPrivateKey, [
+      RECOVERY_BUNDLE_STATEMENT_TAG,
+      options.serverIdentity,
+      challenge.challengeId,
+      challenge.challenge,
+    ]),
   });
   return { ...answer, ...challenge };
 }

@@ -1,3 +1,5 @@
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
+
 /** Local account servers listen on the loopback interface, where plain HTTP never leaves the device. */
 const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "::1", "[::1]"];
 
@@ -13,7 +15,7 @@ export function normalizeServerUrl(
 ): string {
   const typed = serverUrl?.trim();
   if (!typed) throw new Error(`${name} is required.`);
-  const normalized = typed.replace(/\/+$/, "");
+  const normalized = withoutTrailingSlashes(typed);
   if (!isAccountServerTransportAllowed(new URL(normalized))) {
     throw new Error("Remote account servers must use HTTPS.");
   }

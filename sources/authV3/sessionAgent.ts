@@ -3,7 +3,9 @@ import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { abortError, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { concatBytes } from "@zanvo/zoda/lib/bytes";
 import { createSharedOperations, type SharedOperations } from "@zanvo/zoda/lib/concurrency";
-import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { isFilledText, isRecord, parseJson } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import {
   createProfileDpopProof,
   type NativeAuthSession,
@@ -107,7 +109,7 @@ export class NativeAccountSessionAgent {
     });
     const principal = parseJson(await response.text());
     const clientDeviceId = isRecord(principal) ? principal.clientDeviceId : undefined;
-    if (!response.ok || typeof clientDeviceId !== "string" || !clientDeviceId.trim()) {
+    if (!response.ok || !isFilledText(clientDeviceId)) {
       throw new Error("The authenticated profile is not an enrolled client device.");
     }
     return clientDeviceId;
@@ -306,14 +308,13 @@ async function recoverNativeSession(
 
 /** The refresh token is spent or rejected, but the device may still be enrolled. */
 function isRecoverableRefreshFailure(error: unknown): boolean {
-  const text = error instanceof Error ? error.message : String(error);
-  return /\b(?:invalid_refresh_token|refresh_token_reuse)\b/i.test(text);
+  return /\b(?:invalid_refresh_token|refresh_token_reuse)\b/i.test(messageOf(error));
 }
 
 /** The form in which server URLs are compared and requests built. */
 function canonicalServerUrl(serverUrl: string): string {
   const url = new URL(serverUrl.trim());
-  url.pathname = url.pathname.replace(/\/+$/, "");
+  url.pathname = withoutTrailingSlashes(url.pathname);
   url.search = "";
   url.hash = "";
   return url.href.replace(/\/$/, "");

@@ -1,4 +1,5 @@
 import { lookUp, ownValue } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { PRODUCT_MANIFEST, type ProductAvailability, type ProductProfile } from "./productManifest";
@@ -106,7 +107,7 @@ export function isProductPathAvailable(
   path: string,
   availability: ProductAvailability = PRODUCT_AVAILABILITY,
 ): boolean {
-  const location = path.split(/[?#]/, 1).join("").replace(/\/+$/, "");
+  const location = withoutTrailingSlashes(path.split(/[?#]/, 1).join(""));
   if (location === "/demo/workflow-designer") return false;
   if (location === "/workflow-creator") return availability.flow === true;
   return true;

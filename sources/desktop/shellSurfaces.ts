@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { invokeShell, listenToShell, type ShellEvent } from "@zanvo/zoda/platform/desktopShell";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 
@@ -140,7 +140,7 @@ export function zanvoNativeSubscribeLiveSessionOpen(
   listener: (sessionId: string) => void,
 ): Promise<() => void> {
   return listenToShell("live-session-open", ({ payload }) => {
-    if (typeof payload === "string" && payload.trim()) listener(payload);
+    if (isFilledText(payload)) listener(payload);
   });
 }
 

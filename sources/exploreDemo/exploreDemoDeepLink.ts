@@ -1,5 +1,6 @@
-/** The scheme of the app's own links. */
-export const ZANVO_ZODA_SCHEME = "zanvocode";
+import { ZANVO_ZODA_SCHEME } from "@zanvo/zoda/lib/appLinks";
+
+export { ZANVO_ZODA_SCHEME };
 
 export const EXPLORE_DEMO_DEEP_LINK = `${ZANVO_ZODA_SCHEME}:///review-demo`;
 

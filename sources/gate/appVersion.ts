@@ -1,6 +1,7 @@
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
 import { getZanvoZodaServerUrl } from "@zanvo/zoda/host/http";
 import { isRecord } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { isReleaseVersion } from "@zanvo/zoda/mobileUi/valueForms";
 import { appConfig } from "@zanvo/zoda/platform/appConfig";
 import { clientTarget, hasDesktopShell } from "@zanvo/zoda/platform/target";
@@ -166,8 +167,4 @@ function knownVersionLabel(): string | null {
 
 function validVersion(value: unknown): string | null {
   return isReleaseVersion(value) && value.length <= MAX_VERSION_LENGTH ? value : null;
-}
-
-function withoutTrailingSlashes(serverUrl: string): string {
-  return serverUrl.replace(/\/+$/, "");
 }

@@ -1,4 +1,5 @@
 import { isServerUnavailableError } from "@zanvo/zoda/authV3/serverUnavailable";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { isDevTestPairingAvailable } from "@zanvo/zoda/pairing/developmentPairing";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import {
@@ -7,7 +8,7 @@ import {
   parseLocalRuntimeFailure,
 } from "./authGateFailureSigns";
 
-export { messageOf } from "./authGateFailureText";
+export { messageOf } from "@zanvo/zoda/lib/messageOf";
 export { isServerUnavailableError };
 
 /** How the account gate words a failure. */
@@ -49,7 +50,7 @@ export function displayServerUrl(serverUrl: string): string {
   if (!text) return "the configured address";
   if (!URL.canParse(text)) return text;
   const { protocol, host, pathname } = new URL(text);
-  return `${protocol}//${host}${pathname.replace(/\/+$/, "")}`;
+  return `${protocol}//${host}${withoutTrailingSlashes(pathname)}`;
 }
 
 /** The account may be fine: nobody could be asked about it. */

@@ -1,5 +1,5 @@
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { isRecord } from "@zanvo/zoda/lib/records";
-import { messageOf } from "./authGateFailureText";
 
 /** The port to the account session worker failed, not what was asked through it. */
 export function isAccountSessionTransportError(failure: unknown): boolean {

@@ -1,4 +1,4 @@
-import { messageOf } from "./authGateFailureText";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 
 /** The typed code is of no more use after this failure of its claim. */
 export function shouldClearCloudPairingZoda(failure: unknown): boolean {

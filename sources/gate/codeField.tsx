@@ -1,4 +1,4 @@
-import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import { frameShowsFocus } from "@zanvo/zoda/ui/controls/textFields";
 import { FormControl } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { touchHeight } from "@zanvo/zoda/ui/tokens/phoneDensity";
@@ -31,7 +31,7 @@ export function CodeField({
         onBlur={() => setIsFocused(false)}
         style={[
           styles.input,
-          borderShowsFocus,
+          frameShowsFocus,
           {
             color: text,
             backgroundColor: inputSurface,
@@ -42,8 +42,6 @@ export function CodeField({
     </FormControl>
   );
 }
-
-const borderShowsFocus: object = isNativeBuild ? {} : { outlineStyle: "none" };
 
 const styles = StyleSheet.create({
   input: {

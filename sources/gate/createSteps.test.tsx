@@ -1,10 +1,10 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
+import { passkeyProfileProtectionSupported } from "@zanvo/zoda/authV3/passkeys";
 import { memoryHandedText, memoryShareSheet } from "@zanvo/zoda/platform/shareSheet.memory";
 import { afterEach, expect, test, vi } from "vitest";
 import { AuthV3CreateStep, AuthV3RecoveryStep, RecoveryWarningDialog } from "./createSteps";
-import { passkeyProfileProtectionSupported } from "./passkeySupport";
 
-vi.mock("./passkeySupport");
+vi.mock("@zanvo/zoda/authV3/passkeys");
 
 afterEach(() => {
   Object.assign(memoryShareSheet, { canShare: true, canCopy: false, shares: true });

@@ -1,3 +1,4 @@
+import { passkeyProfileProtectionSupported } from "@zanvo/zoda/authV3/passkeys";
 import type { ProfileProtection } from "@zanvo/zoda/authV3/profileRecords";
 import { ControlText } from "@zanvo/zoda/ui/controls/controlText";
 import { Button, ChoiceGroup, FormControl, Toggle } from "@zanvo/zoda/ui/controls/uiKit";
@@ -8,7 +9,6 @@ import { FONT_SIZES } from "@zanvo/zoda/ui/tokens/typeScale";
 import type { ReactElement } from "react";
 import { StyleSheet, View } from "react-native";
 import { CodeField } from "./codeField";
-import { passkeyProfileProtectionSupported } from "./passkeySupport";
 
 const REQUIRE_PIN = "Require a PIN on this device";
 const PROTECT_PROFILE = "Protect this account profile";

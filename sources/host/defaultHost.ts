@@ -1,3 +1,4 @@
+import { createListeners } from "@zanvo/zoda/lib/store";
 import type { ZanvoZodaHost } from "./hostTypes";
 
 /** One record for the whole process, also when this module is loaded into it more than once. */
@@ -9,7 +10,7 @@ interface ZanvoZodaDefaultHostState {
 
 const STATE_NAME = "__zanvoZodaDefaultHostState__";
 
-const changeListeners = new Set<() => void>();
+const changes = createListeners({ throwListenerFailures: true });
 let notificationPending = false;
 let accountIdResolver: (() => unknown) | null = null;
 
@@ -56,12 +57,8 @@ export function unregisterDefaultZanvoZodaHostProvider(providerKey: unknown): vo
 }
 
 /** Listeners must not fail: a failure reaches whoever changed the host. */
-export function subscribeDefaultZanvoZodaHostChanges(listener: () => void): () => void {
-  changeListeners.add(listener);
-  return () => {
-    changeListeners.delete(listener);
-  };
-}
+export const subscribeDefaultZanvoZodaHostChanges: (listener: () => void) => () => void =
+  changes.subscribe;
 
 export function registerActiveAccountIdResolver(resolver: () => unknown): void {
   accountIdResolver = resolver;
@@ -89,7 +86,7 @@ function getDefaultHostState(): ZanvoZodaDefaultHostState {
 }
 
 function notifyDefaultZanvoZodaHostChanged(): void {
-  for (const listener of [...changeListeners]) listener();
+  changes.emit();
 }
 
 /** Screens register several providers while they draw; their changes are told once, after it. */

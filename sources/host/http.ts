@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { activeAccountId, getDefaultZanvoZodaHost } from "./defaultHost";
 import type { RequestIdentity } from "./hostTypes";
 
@@ -68,7 +69,7 @@ export async function assertRequestIdentity(identity: RequestIdentity): Promise<
 }
 
 async function comparableServerUrl(): Promise<string> {
-  return (await getZanvoZodaServerUrl()).trim().replace(/\/+$/, "");
+  return withoutTrailingSlashes((await getZanvoZodaServerUrl()).trim());
 }
 
 function required(token: string | null | undefined): string {

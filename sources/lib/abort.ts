@@ -93,14 +93,18 @@ export function linkAbort(
 }
 
 /** Waits for the time to pass; an abort ends the wait with the signal's reason. */
-export async function delay(milliseconds: number, signal?: AbortSignal | null): Promise<void> {
-  throwIfAborted(signal);
+export async function delay(
+  milliseconds: number,
+  signal?: AbortSignal | null,
+  message?: string,
+): Promise<void> {
+  throwIfAborted(signal, message);
   let timer: ReturnType<typeof setTimeout> | undefined;
   const passed = new Promise<void>((resolve) => {
     timer = setTimeout(resolve, milliseconds);
   });
   try {
-    await raceWithSignal(passed, signal);
+    await raceWithSignal(passed, signal, message);
   } finally {
     clearTimeout(timer);
   }

@@ -1,6 +1,7 @@
 /**
  * Bytes and the texts that carry them. Decoders answer null for text that is not exactly what their
- * alphabet and padding rule allow, so that no two texts mean the same bytes.
+ * alphabet and padding rule allow, so that no two texts mean the same bytes. Those of the same name in
+ * `@zanvo/sync` and `@zanvo/signaling` are these packages' own surface: they take more, and fail.
  */
 
 const STANDARD_ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";

@@ -19,17 +19,19 @@ export function lookUp<Value>(
   return Object.hasOwn(table, key) ? table[key] : undefined;
 }
 
-/** Every required key is there and no key beyond the required and the optional ones. */
-export function hasExactKeys(
-  record: object,
-  required: readonly string[],
-  optional: readonly string[] = [],
-): boolean {
-  const keys = Object.keys(record);
-  return (
-    required.every((key) => Object.hasOwn(record, key)) &&
-    keys.every((key) => required.includes(key) || optional.includes(key))
-  );
+/** A text that is more than blanks. */
+export function isFilledText(value: unknown): value is string {
+  return typeof value === "string" && value.trim() !== "";
+}
+
+/** The field without the blanks around it; null when it is no text, or blank. */
+export function textOf(record: UnknownRecord, name: string): string | null {
+  const value = record[name];
+  return isFilledText(value) ? value.trim() : null;
+}
+
+export function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
 }
 
 /** U+0000 to U+001F and U+007F. */

@@ -1,3 +1,5 @@
+import { messageOf } from "./messageOf";
+
 /** A text for the log without addresses and long tokens: either can let somebody into an account. */
 export function redactedText(text: string, maximum = 240): string {
   return text
@@ -7,5 +9,5 @@ export function redactedText(text: string, maximum = 240): string {
 }
 
 export function redactedFailure(failure: unknown): string {
-  return redactedText(failure instanceof Error ? failure.message : String(failure));
+  return redactedText(messageOf(failure));
 }

@@ -26,6 +26,11 @@ export function verbatimPathSegment(value: string): string {
   return value;
 }
 
+/** The address or path in the form that another path can be put behind. */
+export function withoutTrailingSlashes(address: string): string {
+  return address.replace(/\/+$/, "");
+}
+
 function refuseDotSegment(segment: string): void {
   if (DOT_SEGMENT.test(segment)) throw new Error("The request path is invalid.");
 }

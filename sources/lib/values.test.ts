@@ -10,7 +10,7 @@ import {
   encodeHex,
   equalBytes,
 } from "./bytes";
-import { hasExactKeys, isBoundedText, lookUp } from "./records";
+import { isBoundedText, lookUp, textOf } from "./records";
 import { formatDate, parseIsoTime, toIsoTime } from "./time";
 import { pathSegment, verbatimPathSegment } from "./urlPath";
 
@@ -49,11 +49,15 @@ test("hexadecimal text and broken UTF-8", () => {
   expect(equalBytes(Uint8Array.of(1, 2), Uint8Array.of(1, 3))).toBe(false);
 });
 
-test("inherited names are not in a record", () => {
+test("inherited names are not in a table, and blank text is none", () => {
   expect(lookUp({ known: 1 }, "constructor")).toBeUndefined();
-  expect(hasExactKeys({ id: 1 }, ["id"], ["note"])).toBe(true);
-  expect(hasExactKeys({ id: 1, extra: 2 }, ["id"], ["note"])).toBe(false);
-  expect(hasExactKeys({}, ["toString"])).toBe(false);
+  const record = { name: " Zoda\n", blank: " ", count: 3 };
+  expect(["name", "blank", "count", "missing"].map((name) => textOf(record, name))).toEqual([
+    "Zoda",
+    null,
+    null,
+    null,
+  ]);
 });
 
 test.each([

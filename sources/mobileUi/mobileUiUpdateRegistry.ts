@@ -1,5 +1,5 @@
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
-import { isRecord, ownValue, parseJson } from "@zanvo/zoda/lib/records";
+import { isFilledText, isRecord, ownValue, parseJson } from "@zanvo/zoda/lib/records";
 import { launchItems } from "./launchItems";
 import {
   isDigest,
@@ -260,11 +260,7 @@ function assertRegistration(value: unknown): asserts value is VerifiedMobileUiUp
   if (!isRecord(source)) throw new Error("Invalid mobile UI update source.");
   if (source.kind === "paired-backend") {
     const { serverIdentity } = source;
-    if (
-      typeof serverIdentity !== "string" ||
-      serverIdentity.trim() === "" ||
-      serverIdentity.length > MAX_SERVER_IDENTITY_LENGTH
-    ) {
+    if (!isFilledText(serverIdentity) || serverIdentity.length > MAX_SERVER_IDENTITY_LENGTH) {
       throw new Error("Invalid paired-backend mobile UI source identity.");
     }
   } else if (source.kind === "published-feed") {

@@ -1,4 +1,5 @@
 import { abortError } from "@zanvo/zoda/lib/abort";
+import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
 import type { MobileUiDownloadMeter } from "./mobileUiDownload";
 import {
   assertPackageOrigin,
@@ -8,7 +9,6 @@ import {
   notDownloaded,
 } from "./publishedFeed";
 import { MAX_MOBILE_UI_ASSET_BYTES, type MobileUiReleaseAsset } from "./publishedFeedDocuments";
-import { readBoundedBytes } from "./responseBytes";
 
 export interface DownloadOptions {
   readonly signal?: AbortSignal | undefined;
@@ -62,7 +62,7 @@ export function downloadThrough(fetchImpl: Fetch): Download {
       redirect: "error",
       signal: signal ?? null,
     });
-    return readObject(response, () => undefined);
+    return readObject(response);
   };
 }
 
@@ -83,11 +83,11 @@ export function downloadCancelled(): Error {
 
 async function readObject(
   response: Response,
-  onReceived: (received: number) => void,
+  onReceived?: (received: number) => void,
 ): Promise<DownloadedObject> {
   const { ok, url } = response;
   if (!ok) return { ok, url, bytes: new Uint8Array() };
-  const bytes = await readBoundedBytes(response, MAX_MOBILE_UI_ASSET_BYTES, onReceived);
+  const bytes = await readBoundedBytes(response, MAX_MOBILE_UI_ASSET_BYTES, { onReceived });
   if (!bytes) throw notDownloaded();
   return { ok, url, bytes };
 }

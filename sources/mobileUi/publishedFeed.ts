@@ -1,5 +1,6 @@
 import { decodeUtf8, encodeHex } from "@zanvo/zoda/lib/bytes";
 import { isRecord, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { sha256 } from "@zanvo/zoda/platform/crypto";
 import { MANIFEST_MEDIA_TYPE } from "@zanvo/zoda/platform/updateProtocol";
@@ -12,7 +13,6 @@ import {
   type MobileUiReleaseAsset,
   type MobileUiReleaseDescriptor,
 } from "./publishedFeedDocuments";
-import { readBoundedBytes } from "./responseBytes";
 import {
   isChannel,
   isDigest,

@@ -2,8 +2,8 @@ import { isRecord } from "@zanvo/zoda/lib/records";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
 import { type DevicePairingOobPayload, isDevicePairingOobPayload } from "./devicePairingOffer";
 import { deriveCloudPairingZoda } from "./pairingCodes";
-import { pairingFetch, readJsonAnswer } from "./pairingHttp";
-import { relayRefusal, resolvePairingRelayUrl } from "./pairingRelayAddress";
+import { pairingFetch, readJsonAnswer, refusalOf } from "./pairingHttp";
+import { resolvePairingRelayUrl } from "./pairingRelayAddress";
 
 export { resolvePairingRelayUrl } from "./pairingRelayAddress";
 export { createPairingRelaySession, type PairingRelaySession } from "./pairingRelaySession";
@@ -30,7 +30,7 @@ export async function publishCloudPairingMailbox(
   });
   const answer = await readJsonAnswer(response);
   if (!response.ok) {
-    throw new Error(`Cloud pairing publish failed: ${relayRefusal(response, answer)}`);
+    throw new Error(`Cloud pairing publish failed: ${refusalOf(response, answer)}`);
   }
   if (
     !isRecord(answer) ||
@@ -57,7 +57,7 @@ export async function claimCloudPairingMailbox(
     method: "POST",
   });
   const answer = await readJsonAnswer(response);
-  if (!response.ok) throw new Error(`Cloud pairing failed: ${relayRefusal(response, answer)}`);
+  if (!response.ok) throw new Error(`Cloud pairing failed: ${refusalOf(response, answer)}`);
   const offer = isRecord(answer) ? answer.payload : null;
   if (!isDevicePairingOobPayload(offer)) {
     throw new Error("Cloud pairing relay returned an invalid payload.");

@@ -1,10 +1,7 @@
-import {
-  discoverServerCapabilities,
-  readAnswerBody,
-  textOf,
-} from "@zanvo/zoda/authV3/capabilities";
+import { discoverServerCapabilities, readAnswerBody } from "@zanvo/zoda/authV3/capabilities";
 import type { NewAccountProfile } from "@zanvo/zoda/authV3/profileVault";
-import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { isRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import {
@@ -40,7 +37,7 @@ export async function createDevTestPairedProfile(
     );
   }
   await cryptoReady();
-  const serverUrl = options.serverUrl.trim().replace(/\/+$/, "");
+  const serverUrl = withoutTrailingSlashes(options.serverUrl.trim());
   const { serverIdentity } = await discoverServerCapabilities(serverUrl);
   const pairing = await devTestJson(`${serverUrl}/v3/dev-test-pairings`);
   if (pairing.serverIdentity !== serverIdentity || pairing.protocolVersion !== 3) {

@@ -1,6 +1,7 @@
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
-import { isRecord } from "@zanvo/zoda/lib/records";
+import { isFilledText, isRecord } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import {
   HttpResponseError,
@@ -98,7 +99,7 @@ export function resolveDevicePairingServerUrl(serverUrl: string): string {
   if (!["http:", "https:"].includes(new URL(text).protocol)) {
     throw new Error("Device pairing server URL must use HTTP or HTTPS.");
   }
-  return text.replace(/\/+$/, "");
+  return withoutTrailingSlashes(text);
 }
 
 /** This computer's machine at the account server; remote permissions are given for that one alone. */
@@ -111,7 +112,7 @@ async function resolveRemoteAccessMachine(identity: RequestIdentity): Promise<st
     isRecord(bootstrap.localMachine)
   ) {
     const { machineId } = bootstrap.localMachine;
-    if (typeof machineId === "string" && machineId.trim()) return machineId;
+    if (isFilledText(machineId)) return machineId;
   }
   throw new Error(
     "Zanvo could not identify this machine. Check Settings > Machines, or turn off the remote permissions to pair without them.",

@@ -1,9 +1,13 @@
-import { decodeUtf8, encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { decryptBox } from "@zanvo/sync";
+import { decodeUtf8, encodeBase64, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 import { parseJson } from "@zanvo/zoda/lib/records";
 import * as v from "valibot";
 import { normalizePairedMachineIdentity, type PairedMachineIdentity } from "./pairingIdentity";
 
 export const DEVICE_PAIRING_BUNDLE_FORMAT = "zanvo-device-pairing-bundle-v1";
+
+/** An ephemeral public key and a nonce; the box comes after them. */
+const ENVELOPE_HEAD_BYTES = 56;
 
 const filledText = v.pipe(v.string(), v.trim(), v.nonEmpty());
 
@@ -77,6 +81,23 @@ export function buildDevicePairingBundle(
     hostInstanceId: identity?.hostInstanceId,
   };
   return encodeUtf8(JSON.stringify(bundle));
+}
+
+/** Opens the bundle that the computer has sealed for this device. `failures` are the caller's sentences. */
+export function openDevicePairingBundle(
+  envelope: Uint8Array,
+  privateKey: Uint8Array,
+  failures: { readonly tooShort: string; readonly unreadable: string },
+): DevicePairingBundle {
+  if (envelope.length <= ENVELOPE_HEAD_BYTES) throw new Error(failures.tooShort);
+  const plaintext = decryptBox(envelope, privateKey);
+  try {
+    return parseDevicePairingBundle(plaintext ?? new Uint8Array());
+  } catch {
+    throw new Error(failures.unreadable);
+  } finally {
+    wipe(plaintext);
+  }
 }
 
 export function parseDevicePairingBundle(bytes: Uint8Array): DevicePairingBundle {

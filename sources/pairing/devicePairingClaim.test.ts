@@ -248,14 +248,30 @@ describe("before anything is claimed", () => {
     );
   });
 
-  it("a server that stays silent ends the pairing", async () => {
+  it.each([
+    [
+      "from the start",
+      (signal: AbortSignal) =>
+        new Promise<never>((_resolve, reject) => signal.addEventListener("abort", reject)),
+    ],
+    ["within its answer", async () => new Response(new ReadableStream())],
+  ])("a server that is silent %s ends the pairing", async (_name, respond) => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-    vi.stubGlobal("fetch", (_address: string, { signal }: RequestInit) => {
-      return new Promise((_resolve, reject) => signal?.addEventListener("abort", reject));
-    });
+    vi.stubGlobal("fetch", (_address: string, { signal }: { signal: AbortSignal }) =>
+      respond(signal),
+    );
     const ended = expect(claim({})).rejects.toThrow("The pairing service timed out.");
     await vi.advanceTimersByTimeAsync(30_000);
     await ended;
+  });
+
+  it("a server that answers with more than a pairing needs ends it", async () => {
+    const capabilities = () => ({ padding: "a".repeat(1_048_576) });
+    const endless = await serve([createAccountServer({ capabilities })]);
+    await expect(claim({ serverUrl: endless.origin })).rejects.toThrow(
+      "The pairing service sent too long an answer.",
+    );
+    await endless.close();
   });
 
   it("another server's identity ends the pairing", async () => {

@@ -1,11 +1,10 @@
-import { decryptBox } from "@zanvo/sync";
-import { textOf } from "@zanvo/zoda/authV3/capabilities";
 import {
   createNativePairedRawTunnel,
   type PairedRawTunnelOptions,
 } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
-import { PRODUCT } from "@zanvo/zoda/authV3/nativeSession";
 import type { PairedWebRtcSecrets } from "@zanvo/zoda/authV3/profileRecords";
+import { DEFAULT_STANDALONE_SERVER_URL } from "@zanvo/zoda/authV3/serverConnectionDefaults";
+import { PRODUCT } from "@zanvo/zoda/authV3/signedStatement";
 import { delay } from "@zanvo/zoda/lib/abort";
 import {
   decodeAnyBase64,
@@ -14,7 +13,7 @@ import {
   encodeBase64Url,
   wipe,
 } from "@zanvo/zoda/lib/bytes";
-import type { UnknownRecord } from "@zanvo/zoda/lib/records";
+import { isFiniteNumber, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { redactedFailure } from "@zanvo/zoda/lib/redaction";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import {
@@ -23,11 +22,7 @@ import {
   randomBytes,
   signingKeyPair,
 } from "@zanvo/zoda/platform/crypto";
-import {
-  type DevicePairingBundle,
-  pairedMachineIdentityFromBundle,
-  parseDevicePairingBundle,
-} from "./devicePairingBundle";
+import { openDevicePairingBundle, pairedMachineIdentityFromBundle } from "./devicePairingBundle";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
 import { getStandaloneInstallId } from "./installId";
 import {
@@ -70,13 +65,10 @@ export interface DevicePairingClaimResult {
 }
 
 /** The computer's own account server, as the tunnel reaches it. */
-export const COMPUTER_SERVER = "http://127.0.0.1:13040";
+export const COMPUTER_SERVER = DEFAULT_STANDALONE_SERVER_URL;
 
 const POLL_MS = 800;
 const CLAIM_LIFETIME_MS = 120_000;
-
-/** An ephemeral public key and a nonce; the box comes after them. */
-const ENVELOPE_HEAD_BYTES = 56;
 
 const STAGES = {
   "decrypt-approved-bundle": "Approval received. Verifying the encrypted pairing bundle.",
@@ -133,9 +125,13 @@ export async function claimDevicePairing(
     const { deviceId } = approval;
 
     const bundle = await runPairingStage("decrypt-approved-bundle", onStatus, () =>
-      decryptPairingBundle(
+      openDevicePairingBundle(
         decodeBase64(approval.encryptedContentKey) ?? new Uint8Array(),
         exchange.privateKey,
+        {
+          tooShort: "The sealed pairing bundle is truncated.",
+          unreadable: "Could not decrypt the exact-machine WebRTC pairing bundle.",
+        },
       ),
     );
     const { machineId } = bundle;
@@ -258,9 +254,7 @@ async function signInThroughTunnel(
 }
 
 function expiryOf({ expiresAtMs }: UnknownRecord): number | null {
-  const isGiven =
-    typeof expiresAtMs === "number" && Number.isFinite(expiresAtMs) && expiresAtMs !== 0;
-  return isGiven ? expiresAtMs : null;
+  return isFiniteNumber(expiresAtMs) && expiresAtMs !== 0 ? expiresAtMs : null;
 }
 
 async function runPairingStage<Result>(
@@ -277,20 +271,6 @@ async function runPairingStage<Result>(
     throw new Error(`Pairing failed during ${stage}: ${reason || "unknown runtime error"}`, {
       cause: error,
     });
-  }
-}
-
-function decryptPairingBundle(envelope: Uint8Array, privateKey: Uint8Array): DevicePairingBundle {
-  if (envelope.length <= ENVELOPE_HEAD_BYTES) {
-    throw new Error("The sealed pairing bundle is truncated.");
-  }
-  const plaintext = decryptBox(envelope, privateKey);
-  try {
-    return parseDevicePairingBundle(plaintext ?? new Uint8Array());
-  } catch {
-    throw new Error("Could not decrypt the exact-machine WebRTC pairing bundle.");
-  } finally {
-    wipe(plaintext);
   }
 }
 

@@ -26,6 +26,11 @@ it("reads the server's address without its trailing slashes", () => {
   expect(parseDevicePairingPayload(slashes)?.serverUrl).toBe("HTTP://zanvo.test");
 });
 
+it("refuses at once a link so long that reading it would hold up the phone", () => {
+  const serverUrl = `https://zanvo.test${"/".repeat(200_000)}x`;
+  expect(parseDevicePairingPayload(pairingPayloadToDeepLink({ ...offer, serverUrl }))).toBeNull();
+});
+
 it.each([
   ["no link", "pair me"],
   ["another scheme", link.replace("zanvocode", "https")],

@@ -1,4 +1,6 @@
-import { isRecord } from "@zanvo/zoda/lib/records";
+import { parseAppLink, ZANVO_ZODA_SCHEME } from "@zanvo/zoda/lib/appLinks";
+import { isFilledText, isRecord } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 
 /**
  * The one-time pairing offer. Whoever holds it may claim the pairing once, at `serverUrl`: the account
@@ -12,8 +14,6 @@ export interface DevicePairingOobPayload {
   readonly claimSecret: string;
 }
 
-/** The scheme of every link that opens this client. */
-export const LINK_SCHEME = "zanvocode:";
 const LINK_PATH = "/pair/device";
 
 /** Links of another kind, which carry what no pairing link may. */
@@ -35,17 +35,16 @@ export function pairingPayloadToDeepLink(offer: DevicePairingOobPayload): string
     pairingId: offer.pairingId,
     claimSecret: offer.claimSecret,
   });
-  return `${LINK_SCHEME}//${LINK_PATH}?${query}`;
+  return `${ZANVO_ZODA_SCHEME}://${LINK_PATH}?${query}`;
 }
 
 /** The offer of a pairing link, or null for any other text. */
 export function parseDevicePairingPayload(link: string): DevicePairingOobPayload | null {
-  const text = link.trim();
-  const url = URL.canParse(text) ? new URL(text) : null;
-  if (url?.protocol !== LINK_SCHEME || url.pathname !== LINK_PATH) return null;
+  const url = parseAppLink(link.trim());
+  if (url?.pathname !== LINK_PATH) return null;
   if (FOREIGN_PARAMETERS.some((name) => url.searchParams.has(name))) return null;
   const offer = readOffer(url.searchParams);
-  const serverUrl = offer?.serverUrl.replace(/\/+$/, "") ?? "";
+  const serverUrl = withoutTrailingSlashes(offer?.serverUrl ?? "");
   return offer && /^https?:\/\//i.test(serverUrl) ? { ...offer, serverUrl } : null;
 }
 
@@ -60,8 +59,4 @@ export function readOffer(query: URLSearchParams): DevicePairingOobPayload | nul
     claimSecret: parameter("claimSecret"),
   };
   return isDevicePairingOobPayload(offer) ? offer : null;
-}
-
-function isFilledText(value: unknown): boolean {
-  return typeof value === "string" && value.trim() !== "";
 }

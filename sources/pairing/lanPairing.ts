@@ -1,12 +1,14 @@
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
-import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { isFiniteNumber, isRecord, parseJson } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { invokeShell } from "@zanvo/zoda/platform/desktopShell";
 import { lanPairingListener } from "@zanvo/zoda/platform/lanPairing";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import { requestJson } from "@zanvo/zoda/server/requests";
 import { type DevicePairingOobPayload, isDevicePairingOobPayload } from "./devicePairingOffer";
-import { pairingFetch, readJsonAnswer } from "./pairingHttp";
+import { pairingFetch, readJsonAnswer, refusalOf } from "./pairingHttp";
 
 /**
  * Pairing over Wi-Fi: a computer broadcasts its offer on the local network, or lists it at the account
@@ -149,16 +151,11 @@ export async function publishLanPairingBeacon(
 }
 
 export async function listLanPairingBeacons(serverUrl: string): Promise<LanPairingBeacon[]> {
-  const response = await pairingFetch(`${withoutSlashes(serverUrl)}/v3/pairing-lan-beacons`, {
-    method: "GET",
-  });
+  const server = withoutTrailingSlashes(serverUrl.trim());
+  const response = await pairingFetch(`${server}/v3/pairing-lan-beacons`, { method: "GET" });
   const answer = await readJsonAnswer(response);
-  const fields = isRecord(answer) ? answer : {};
-  if (!response.ok) {
-    const reason = typeof fields.message === "string" ? fields.message : `HTTP ${response.status}`;
-    throw new Error(`Wi‑Fi discovery failed: ${reason}`);
-  }
-  const entries = Array.isArray(answer) ? answer : fields.beacons;
+  if (!response.ok) throw new Error(`Wi‑Fi discovery failed: ${refusalOf(response, answer)}`);
+  const entries = isRecord(answer) ? answer.beacons : answer;
   return Array.isArray(entries) ? entries.flatMap(readListedBeacon) : [];
 }
 
@@ -243,7 +240,7 @@ function offerOf({
 function readListedBeacon(entry: unknown): LanPairingBeacon[] {
   if (!isDevicePairingOobPayload(entry)) return [];
   const { expiresAtMs, label } = entry as Partial<Record<keyof LanPairingBeacon, unknown>>;
-  if (typeof expiresAtMs !== "number" || !Number.isFinite(expiresAtMs)) return [];
+  if (!isFiniteNumber(expiresAtMs)) return [];
   const name = typeof label === "string" ? label.trim() : "";
   return [{ ...offerOf(entry), expiresAtMs, ...(name && { label: name }) }];
 }
@@ -258,17 +255,10 @@ function latest(beacons: readonly LanPairingBeacon[]): LanPairingBeacon | undefi
 async function serversToProbe(): Promise<string[]> {
   const servers = [...lanPairingProbeUrls()];
   try {
-    servers.push(withoutSlashes(await getDefaultZanvoZodaHost().api.getServerUrl()));
+    const serverUrl = await getDefaultZanvoZodaHost().api.getServerUrl();
+    servers.push(withoutTrailingSlashes(serverUrl.trim()));
   } catch {
     // A phone that has no account yet has no host either.
   }
   return [...new Set(servers)].filter(Boolean);
-}
-
-function withoutSlashes(serverUrl: string): string {
-  return serverUrl.trim().replace(/\/+$/, "");
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

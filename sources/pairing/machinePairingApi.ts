@@ -3,11 +3,13 @@ import {
   getOptionalDefaultZanvoZodaHost,
 } from "@zanvo/zoda/host/defaultHost";
 import { delay } from "@zanvo/zoda/lib/abort";
+import { ZANVO_ZODA_SCHEME } from "@zanvo/zoda/lib/appLinks";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
-import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
+import { isRecord, parseJson, textOf } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { discardResponseBody, requestJson, requestOk } from "@zanvo/zoda/server/requests";
-import { type DevicePairingOobPayload, LINK_SCHEME, readOffer } from "./devicePairingOffer";
+import { type DevicePairingOobPayload, readOffer } from "./devicePairingOffer";
 
 /** The offer that a computer shows so that a person lets it into the account. */
 export type MachinePairingPayload = DevicePairingOobPayload;
@@ -37,7 +39,7 @@ export function parseMachinePairingPayload(text: string): MachinePairingPayload 
     throw new Error("Paste the complete machine-link payload shown by zanvo machine link.");
   }
   const { protocol, pathname, searchParams } = new URL(link);
-  if (protocol !== LINK_SCHEME || pathname !== "/pair/machine") {
+  if (protocol !== `${ZANVO_ZODA_SCHEME}:` || pathname !== "/pair/machine") {
     throw new Error("This is not a Zanvo Auth V3 machine-link payload.");
   }
   const payload = readOffer(searchParams);
@@ -160,12 +162,13 @@ function refusal({ status, statusText }: Response, text: string): string {
   if (!text) return summary;
   const answer = parseJson(text);
   if (!isRecord(answer)) return `${summary}: ${text}`;
-  if (typeof answer.message === "string" && answer.message.trim()) return answer.message.trim();
+  const message = textOf(answer, "message");
+  if (message) return message;
   return answer.error ? `${answer.error}: ${text}` : text;
 }
 
 /** Without what may differ between two addresses of one server. */
 function comparableUrl(address: string): string {
   const { protocol, host, pathname } = new URL(address);
-  return `${protocol}//${host}${pathname.replace(/\/+$/, "")}`;
+  return `${protocol}//${host}${withoutTrailingSlashes(pathname)}`;
 }

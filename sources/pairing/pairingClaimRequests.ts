@@ -1,13 +1,12 @@
-import { textOf } from "@zanvo/zoda/authV3/capabilities";
-import { PRODUCT, signStatement } from "@zanvo/zoda/authV3/nativeSession";
+import { PRODUCT, signStatement } from "@zanvo/zoda/authV3/signedStatement";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
 import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
-import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { isRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import type { KeyPair } from "@zanvo/zoda/platform/crypto";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
 import { failureReason } from "./pairingErrors";
-import { pairingFetch, readJsonAnswer } from "./pairingHttp";
+import { pairingFetch, readAnswerText, readJsonAnswer } from "./pairingHttp";
 
 const SIGN_IN_MS = 25_000;
 
@@ -28,7 +27,7 @@ export async function verifyPairingServer(
     throw new Error(`Could not verify the pairing server (HTTP ${response.status}).`);
   }
   const { serverIdentity, protocolVersions, pairedTransports, pairedSignalingEndpoint } = recordOf(
-    await response.json(),
+    JSON.parse(await readAnswerText(response)),
   );
   if (
     serverIdentity !== offer.serverIdentity ||
@@ -53,7 +52,7 @@ export async function requestPairing(
 ): Promise<UnknownRecord> {
   const path = requestPath`/v3/device-pairings/${pairingId}/${action}`;
   const response = await pairingFetch(serverUrl + path, { method: "POST", json });
-  if (response.ok) return recordOf(await response.json());
+  if (response.ok) return recordOf(JSON.parse(await readAnswerText(response)));
   throw new Error(failureReason(await readJsonAnswer(response)) || `HTTP ${response.status}`);
 }
 

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
+import { isFilledText, isRecord, parseJson } from "@zanvo/zoda/lib/records";
 
 const UNAVAILABLE = "This code isn’t available. Check it, or create a new code on your computer.";
 const EXPIRED = "This pairing request expired. Create a new code on your computer and try again.";
@@ -47,10 +47,7 @@ export function pairingErrorMessage(error: unknown): string {
 /** The first text that a server's answer gives as the reason of a failure, or nothing. */
 export function failureReason(answer: unknown): string {
   if (!isRecord(answer)) return "";
-  const reasons = [answer.message, answer.detail, answer.error, answer.zoda];
-  return (
-    reasons.find((reason): reason is string => typeof reason === "string" && !!reason.trim()) ?? ""
-  );
+  return [answer.message, answer.detail, answer.error, answer.zoda].find(isFilledText) ?? "";
 }
 
 function errorText(error: unknown): string {

@@ -2,8 +2,8 @@ import { parseJson } from "@zanvo/zoda/lib/records";
 import * as v from "valibot";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
 import { createLocalPairingProxy, type ProxyRequest } from "./localPairingProxy";
-import { pairingFetch, readJsonAnswer } from "./pairingHttp";
-import { relayRefusal, resolvePairingRelayUrl } from "./pairingRelayAddress";
+import { pairingFetch, readJsonAnswer, refusalOf } from "./pairingHttp";
+import { resolvePairingRelayUrl } from "./pairingRelayAddress";
 
 /** While it is open, phones that cannot reach this computer pair with it through the relay. */
 export interface PairingRelaySession {
@@ -86,7 +86,7 @@ async function requestGrant(relay: string, expiresAtMs: number): Promise<RelaySe
   });
   const answer = await readJsonAnswer(response);
   if (response.ok && isGrant(answer, relay)) return answer;
-  throw new Error(`Secure pairing relay session failed: ${relayRefusal(response, answer)}`);
+  throw new Error(`Secure pairing relay session failed: ${refusalOf(response, answer)}`);
 }
 
 function isGrant(answer: unknown, relay: string): answer is RelaySessionGrant {

@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { setMemoryKeyboardHeight } from "@zanvo/zoda/platform/keyboard.memory";
+import { pass } from "@zanvo/zoda/testing/testPage";
 import { afterEach, expect, test, vi } from "vitest";
 import { NativeAccountChooserFrame, NativeAccountProfileRow } from "./accountChooser";
 
@@ -18,9 +19,7 @@ afterEach(() => {
 function press(element: Element, milliseconds: number): void {
   vi.useFakeTimers();
   fireEvent.mouseDown(element, { button: 0 });
-  act(() => {
-    vi.advanceTimersByTime(milliseconds);
-  });
+  pass(milliseconds);
   fireEvent.mouseUp(element);
   fireEvent.click(element);
 }

@@ -13,10 +13,10 @@ import {
   readConfiguredStandaloneServerUrl,
 } from "@zanvo/zoda/authV3/serverConnectionDefaults";
 import { isServerUnavailableError } from "@zanvo/zoda/authV3/serverUnavailable";
-import { messageOf } from "@zanvo/zoda/gate/authGateFailureText";
 import { AuthV3CreateStep, AuthV3RecoveryStep } from "@zanvo/zoda/gate/createSteps";
 import { AuthV3SetupSurface, SetupError } from "@zanvo/zoda/gate/setupSurface";
 import { abortError } from "@zanvo/zoda/lib/abort";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactElement, useState } from "react";

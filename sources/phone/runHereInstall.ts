@@ -2,7 +2,7 @@ import {
   type CompanionInstallGuidance,
   companionInstallGuidance,
 } from "@zanvo/zoda/authV3/nativeTargetStartup";
-import { messageOf } from "@zanvo/zoda/gate/authGateFailureText";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { targetCompanion } from "@zanvo/zoda/platform/targetCompanion";
 import { useState } from "react";
 import { openStoreListing } from "./companionStore";

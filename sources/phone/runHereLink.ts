@@ -1,7 +1,5 @@
-import {
-  isExploreDemoDeepLink,
-  ZANVO_ZODA_SCHEME,
-} from "@zanvo/zoda/exploreDemo/exploreDemoDeepLink";
+import { isExploreDemoDeepLink } from "@zanvo/zoda/exploreDemo/exploreDemoDeepLink";
+import { parseAppLink } from "@zanvo/zoda/lib/appLinks";
 import { initialLink, launchLink, onLink } from "@zanvo/zoda/platform/links";
 
 export interface StartupLinkHandlers {
@@ -11,9 +9,7 @@ export interface StartupLinkHandlers {
 }
 
 export function isRunHereLink(url: unknown): boolean {
-  if (typeof url !== "string" || !URL.canParse(url)) return false;
-  const { protocol, pathname } = new URL(url);
-  return protocol === `${ZANVO_ZODA_SCHEME}:` && pathname === "/run-here";
+  return typeof url === "string" && parseAppLink(url)?.pathname === "/run-here";
 }
 
 /** Hears the link that the app was started with and those that come later. Returns the way to stop. */

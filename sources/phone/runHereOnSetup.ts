@@ -11,7 +11,7 @@ import type {
   UnlockedAccountProfile,
 } from "@zanvo/zoda/authV3/profileRecords";
 import { nativeAccountProfileVault } from "@zanvo/zoda/authV3/profileVault";
-import { messageOf } from "@zanvo/zoda/gate/authGateFailureText";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import {
   consumePendingRunHereIntent,
   consumePendingRunHereIntentKind,

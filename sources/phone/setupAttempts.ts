@@ -3,7 +3,7 @@ import {
   type NewAccountProfile,
   nativeAccountProfileVault as vault,
 } from "@zanvo/zoda/authV3/profileVault";
-import { messageOf } from "@zanvo/zoda/gate/authGateFailureText";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { useEffect, useRef, useState } from "react";
 
 /** Whether somebody still waits for what an attempt brings. */

@@ -9,8 +9,8 @@ import { StartupCenter, ZanvoStartupLoadingIndicator } from "./startupVisuals";
 
 /** What the phone's setup screens have in common. */
 
-export { messageOf } from "@zanvo/zoda/gate/authGateFailureText";
 export { encodeBase64Url as base64Url } from "@zanvo/zoda/lib/bytes";
+export { messageOf } from "@zanvo/zoda/lib/messageOf";
 export { ConnectionIllustration } from "./connectionIllustration";
 export { ZanvoMark } from "./zanvoMark";
 

@@ -1,5 +1,6 @@
 import { act, render, screen } from "@testing-library/react";
 import { setMemoryReducedMotion } from "@zanvo/zoda/platform/accessibility.memory";
+import { pass } from "@zanvo/zoda/testing/testPage";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { CometSpinner, ManagerLoaderContext, ZanvoStartupLoadingIndicator } from "./startupVisuals";
 
@@ -16,12 +17,6 @@ afterEach(() => {
   act(() => setMemoryReducedMotion(false));
   vi.useRealTimers();
 });
-
-function pass(milliseconds: number): void {
-  act(() => {
-    vi.advanceTimersByTime(milliseconds);
-  });
-}
 
 const opacity = (element: Element): number => Number((element as HTMLElement).style.opacity || 1);
 

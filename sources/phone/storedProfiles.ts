@@ -2,7 +2,7 @@ import { forgetAccountSnapshot } from "@zanvo/zoda/authV3/accountSnapshotStore";
 import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
 import type { AccountProfileHeader, ProfileProtection } from "@zanvo/zoda/authV3/profileRecords";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/profileVault";
-import { messageOf } from "@zanvo/zoda/gate/authGateFailureText";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { needsRunHere, openRunHere } from "./runHereOnSetup";
 import type { SetupScreen, SetupState } from "./setupScreenState";
 

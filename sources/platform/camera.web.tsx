@@ -1,3 +1,4 @@
+import { delay } from "@zanvo/zoda/lib/abort";
 import { type ReactElement, useEffect, useEffectEvent, useRef } from "react";
 
 export interface CameraPermission {
@@ -81,7 +82,7 @@ async function scan(
       const codes = await detector?.detect(picture).catch(() => []);
       if (closed.aborted) return;
       for (const { rawValue } of codes ?? []) report(rawValue);
-      await new Promise((resolve) => setTimeout(resolve, SCAN_PAUSE_MS));
+      await delay(SCAN_PAUSE_MS);
     }
   } finally {
     stop(stream);

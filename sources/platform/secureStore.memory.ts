@@ -5,12 +5,6 @@ export type { SecureStore };
 /** The device's store as tests see it: `memorySecureItems` holds what was written, by service and key. */
 export const memorySecureItems = new Map<string, Map<string, string>>();
 
-let biometricsAvailable = true;
-
-export function setMemoryBiometrics(available: boolean): void {
-  biometricsAvailable = available;
-}
-
 export function openSecureStore(service = ""): SecureStore {
   const items = (): Map<string, string> => {
     const current = memorySecureItems.get(service) ?? new Map<string, string>();
@@ -30,8 +24,4 @@ export function openSecureStore(service = ""): SecureStore {
 
 export function openBiometricStore(service: string, _prompt: string): SecureStore {
   return openSecureStore(service);
-}
-
-export function canUseBiometrics(): boolean {
-  return biometricsAvailable;
 }

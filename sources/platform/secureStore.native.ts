@@ -19,10 +19,6 @@ export function openBiometricStore(service: string, prompt: string): SecureItems
   });
 }
 
-export function canUseBiometrics(): boolean {
-  return SecureStore.canUseBiometricAuthentication();
-}
-
 function items(options: SecureStore.SecureStoreOptions): SecureItems {
   const bound = { ...options, keychainAccessible: SecureStore.WHEN_UNLOCKED_THIS_DEVICE_ONLY };
   return {

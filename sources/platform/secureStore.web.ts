@@ -56,10 +56,6 @@ export function openBiometricStore(_service: string, _prompt: string): SecureSto
   return { get: refuse, set: refuse, remove: async () => undefined };
 }
 
-export function canUseBiometrics(): boolean {
-  return false;
-}
-
 async function sealingKey(): Promise<CryptoKey> {
   const stored = await request<CryptoKey | undefined>("keys", "readonly", (store) =>
     store.get("sealing"),

@@ -1,3 +1,4 @@
+import { ZANVO_ZODA_SCHEME } from "@zanvo/zoda/lib/appLinks";
 import { buildSettings } from "./buildSettings";
 
 /** The door to "Zanvo Android Service", the app that runs a code server on the phone itself. */
@@ -10,7 +11,7 @@ export interface TargetCompanion {
   getTargetPackage?(): Promise<unknown>;
 }
 
-const RUN_HERE_LINK = "zanvocode:///run-here";
+const RUN_HERE_LINK = `${ZANVO_ZODA_SCHEME}:///run-here`;
 
 /** In a page the companion counts as installed when the address says `?companion`. */
 const pageCompanion: TargetCompanion = {

@@ -42,7 +42,7 @@ const SERVER_TIMEOUT_MS = 30_000;
 const KEEP_ALIVE_MS = 15_000;
 
 export interface ControlHubConnectionOptions extends IHttpConnectionOptions {
-  /** Carries the hub over another road than a WebSocket of its own, such as a tunnel. */
+  /** Carries the hub in place of a WebSocket of its own, such as through a tunnel. */
   readonly transportFactory?: (getToken: () => Promise<string>) => ITransport;
 }
 
@@ -191,14 +191,14 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
       lastToken = await fetchHubToken(this.dependencies);
       return lastToken;
     };
-    const road = transportFactory
+    const carrier = transportFactory
       ? { transport: transportFactory(async () => lastToken || accessTokenFactory()) }
       : { transport: HttpTransportType.WebSockets, skipNegotiation: true };
     const connection = new HubConnectionBuilder()
       .withUrl(`${this.serverUrl()}${this.options.hubPath ?? HUB_PATH}`, {
         ...connectionOptions,
         accessTokenFactory,
-        ...road,
+        ...carrier,
       })
       .withServerTimeout(SERVER_TIMEOUT_MS)
       .withKeepAliveInterval(KEEP_ALIVE_MS)

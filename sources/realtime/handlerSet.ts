@@ -1,4 +1,7 @@
-/** Handlers in the order in which they came. One that is added twice is called once. */
+/**
+ * Handlers in the order in which they came. One that is added twice is called once, while the listeners
+ * of `lib/store` count each subscription.
+ */
 export interface HandlerSet<Arguments extends readonly unknown[]> {
   /** Returns the function that removes the handler. */
   add(handler: (...args: Arguments) => void): () => void;

@@ -1,11 +1,12 @@
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
 import { isRecord } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { createPublicApi, type PublicApi } from "@zanvo/zoda/server/publicApi";
 import type { SyncUpdateTransportDependencies } from "./syncUpdateTransport";
 
 /** The address without "/" at its end, so that a path can follow it. */
 export function serverUrlOf(dependencies: SyncUpdateTransportDependencies): string {
-  return dependencies.getServerUrl().replace(/\/+$/, "");
+  return withoutTrailingSlashes(dependencies.getServerUrl());
 }
 
 /** A token of its own opens the hub; each connection needs a new one. */

@@ -31,7 +31,7 @@ export class PublicApiError extends Error {
     /** The revision that the server holds, where it tells. */
     readonly currentEtag: string | null,
   ) {
-    super(textOf(problem.message) || textOf(problem.error) || `HTTP ${status}`);
+    super(asText(problem.message) || asText(problem.error) || `HTTP ${status}`);
   }
 }
 
@@ -264,6 +264,6 @@ function newRequestId(): string {
   return `req_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 10)}`;
 }
 
-function textOf(value: unknown): string {
+function asText(value: unknown): string {
   return typeof value === "string" ? value : "";
 }

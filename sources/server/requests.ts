@@ -6,6 +6,7 @@ import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { discardResponseBody, zanvoZodaFetch } from "@zanvo/zoda/host/http";
 import { delay } from "@zanvo/zoda/lib/abort";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
+import { STATUSES_WITHOUT_BODY } from "@zanvo/zoda/lib/responseBody";
 import { coalesceInFlight, invalidateInFlight } from "@zanvo/zoda/sync/inFlightCoalescing";
 import {
   currentReadScope,
@@ -235,7 +236,7 @@ async function readJson(response: Response): Promise<unknown> {
 }
 
 function toResponse({ status, statusText, text, contentType }: SettledResponse): Response {
-  const hasBody = ![204, 205, 304].includes(status);
+  const hasBody = !STATUSES_WITHOUT_BODY.includes(status);
   // As text, since the phone's response class reads bytes back as one character each.
   const response = new Response(hasBody ? text : null, { status, statusText });
   // A text body brings a type of its own.

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { isFiniteNumber, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 
 const ACTIVE_STATES = ["queued", "running", "waiting_for_user", "cancelling"] as const;
 const TERMINAL_STATES = ["succeeded", "failed", "cancelled", "interrupted"] as const;
@@ -93,5 +93,5 @@ function text(row: UnknownRecord, field: string): string | null {
 
 function finite(row: UnknownRecord, field: string): number | null {
   const value = row[field];
-  return typeof value === "number" && Number.isFinite(value) ? value : null;
+  return isFiniteNumber(value) ? value : null;
 }

@@ -1,6 +1,7 @@
 import { activeAccountId, getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { discardResponseBody, zanvoZodaFetch } from "@zanvo/zoda/host/http";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { createStore } from "@zanvo/zoda/lib/store";
 import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidation";
@@ -121,8 +122,7 @@ async function readTasks(): Promise<void> {
     const rows = await fetchTaskRows();
     if (isCurrent()) replaceTasks(rows, baseline);
   } catch (failure) {
-    const error = failure instanceof Error ? failure.message : String(failure);
-    if (isCurrent()) publish({ loading: false, error });
+    if (isCurrent()) publish({ loading: false, error: messageOf(failure) });
   }
 }
 

@@ -1,4 +1,5 @@
 import { encodeBase64Url, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { preparePairedSignalingAuth } from "./pairedSignalingAuth";
 import {
   buildPeerIdentityMessage,
@@ -223,7 +224,7 @@ export class CloudflareSignalingProvider extends SignalingEvents implements Sign
 }
 
 function toSocketBase(baseUrl: string): string {
-  const address = baseUrl.replace(/^http(s?):\/\//, "ws$1://").replace(/\/+$/, "");
+  const address = withoutTrailingSlashes(baseUrl.replace(/^http(s?):\/\//, "ws$1://"));
   return /^wss?:\/\//.test(address) ? address : `wss://${address}`;
 }
 

@@ -1,12 +1,11 @@
 import { concatBytes } from "@zanvo/zoda/lib/bytes";
+import { STATUSES_WITHOUT_BODY } from "@zanvo/zoda/lib/responseBody";
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-const NULL_BODY_STATUSES = [204, 205, 304];
-
 /** These answers end with their head. */
 export function hasNoBody(status: number, method: string): boolean {
-  return method.toUpperCase() === "HEAD" || NULL_BODY_STATUSES.includes(status);
+  return method.toUpperCase() === "HEAD" || STATUSES_WITHOUT_BODY.includes(status);
 }
 
 /**

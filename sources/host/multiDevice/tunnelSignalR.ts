@@ -10,22 +10,24 @@ import type { ControlHubConnectionOptions } from "@zanvo/zoda/realtime/controlHu
 import { discardResponseBody } from "../discardResponseBody";
 import type { TunnelTransport } from "./tunnelTransport";
 
-type HubRoad = Pick<TunnelTransport, "controlHubFetch" | "openEventStream">;
+type HubTunnel = Pick<TunnelTransport, "controlHubFetch" | "openEventStream">;
 
 /** Lets the realtime control hub's connection run through a tunnel. */
-export function createTunnelSignalRConnectionOptions(tunnel: HubRoad): ControlHubConnectionOptions {
+export function createTunnelSignalRConnectionOptions(
+  tunnel: HubTunnel,
+): ControlHubConnectionOptions {
   return {
     httpClient: createTunnelSignalRHttpClient(tunnel),
     transportFactory: (getToken) => createTunnelSignalRTransport(tunnel, getToken),
   };
 }
 
-export function createTunnelSignalRHttpClient(tunnel: HubRoad): HttpClient {
+export function createTunnelSignalRHttpClient(tunnel: HubTunnel): HttpClient {
   return new TunnelHttpClient(tunnel);
 }
 
 class TunnelHttpClient extends HttpClient {
-  constructor(private readonly tunnel: HubRoad) {
+  constructor(private readonly tunnel: HubTunnel) {
     super();
   }
 
@@ -59,7 +61,7 @@ class TunnelHttpClient extends HttpClient {
 
 /** Receives by event stream and sends by request. */
 export function createTunnelSignalRTransport(
-  tunnel: HubRoad,
+  tunnel: HubTunnel,
   getToken: () => Promise<string>,
 ): ITransport {
   let hubUrl = "";

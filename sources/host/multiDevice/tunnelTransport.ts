@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import type { SyncUpdateTransportFactory } from "@zanvo/zoda/realtime/syncUpdateTransport";
 import { createStandalonePollingSyncUpdates } from "./pollingSyncUpdates";
 import { createTunnelClient, type TunnelClient, type TunnelMessageChannel } from "./tunnelClient";
@@ -50,7 +51,7 @@ export function createClientTransport(
   close: () => void,
   { authorize, controlHubPath = "/hubs/control", pollingMs }: TunnelTransportOptions,
 ): TunnelTransport {
-  const hubPath = controlHubPath.replace(/\/+$/, "");
+  const hubPath = withoutTrailingSlashes(controlHubPath);
   return {
     async fetch(input, init) {
       const client = await getClient();

@@ -1,3 +1,4 @@
+import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { expect, test, vi } from "vitest";
 import {
   readToolsRequestError,
@@ -20,8 +21,8 @@ function withoutStream(body: string, headers = {}): Response {
     status: 404,
     body: null,
     headers: new Headers(headers),
-    text: async () => body,
-  } as Response;
+    arrayBuffer: async () => encodeUtf8(body).buffer,
+  } as unknown as Response;
 }
 
 test("the error names the reason that a short answer gives", async () => {

@@ -1,6 +1,9 @@
-import { abortError } from "@zanvo/zoda/lib/abort";
+import { abortError, linkAbort } from "@zanvo/zoda/lib/abort";
 import { isRecord, lookUp, parseJson } from "@zanvo/zoda/lib/records";
-import { readBoundedBody } from "./boundedBody";
+import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
+
+const MAX_BODY_BYTES = 8192;
+const BODY_MS = 1000;
 
 interface ToolsFailure {
   /** Left out where the general message says as much. */
@@ -90,6 +93,20 @@ export async function readToolsRequestError(
   assertWanted();
   const body = parseJson(text ?? "");
   return new ToolsRequestError(response.status, isRecord(body) ? body.error : undefined);
+}
+
+/** Null when the body is too long. Fails when it does not arrive in time. */
+async function readBoundedBody(response: Response, signal: AbortSignal): Promise<string | null> {
+  const wait = linkAbort([signal], {
+    milliseconds: BODY_MS,
+    reason: () => new Error("The error body did not arrive in time."),
+  });
+  try {
+    const bytes = await readBoundedBytes(response, MAX_BODY_BYTES, { signal: wait.signal });
+    return bytes && new TextDecoder().decode(bytes);
+  } finally {
+    wait.release();
+  }
 }
 
 export function toolsRequestCanceled(): Error {

@@ -1,4 +1,5 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
+import { pass } from "@zanvo/zoda/testing/testPage";
 import { Text } from "react-native";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setActiveZodaTheme, ZODA_THEME } from "../theme/zodaTheme";
@@ -197,10 +198,10 @@ test("loading shows its block once it takes long, and the rows after that", () =
   vi.useFakeTimers();
   const redraw = draw({ loading: true });
   expect([has("table"), has("table-loading")]).toEqual([false, false]);
-  act(() => vi.advanceTimersByTime(350));
+  pass(350);
   expect(has("table-loading")).toBe(true);
   redraw({ loading: false });
-  act(() => vi.advanceTimersByTime(1000));
+  pass(1000);
   expect([has("table"), has("table-loading")]).toEqual([true, false]);
   vi.useRealTimers();
 });

@@ -1,4 +1,5 @@
-import { act, render, screen } from "@testing-library/react";
+import { render, screen } from "@testing-library/react";
+import { pass } from "@zanvo/zoda/testing/testPage";
 import { useLayoutEffect } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type HeldLoadingOptions, useHeldLoading } from "./heldLoading";
@@ -26,13 +27,12 @@ function LateProbe({ loading }: { readonly loading: boolean }) {
   return <p>{held ? "shown" : "gone"}</p>;
 }
 
-const wait = (ms: number) => act(() => vi.advanceTimersByTime(ms));
 const shown = () => screen.queryByText("shown") !== null;
 
 /** Loads for a while; the indicator appears after 300 ms. */
 function loadFor(ms: number, options: HeldLoadingOptions = {}) {
   const { rerender } = render(<Probe {...options} loading />);
-  wait(ms);
+  pass(ms);
   rerender(<Probe {...options} loading={false} />);
   return (next: HeldLoadingOptions & { readonly loading: boolean }) =>
     rerender(<Probe {...next} />);
@@ -48,51 +48,51 @@ test.each([
   loadFor(loadingMs, options);
   if (heldMs > 0) {
     expect(shown()).toBe(true);
-    wait(heldMs - 1);
+    pass(heldMs - 1);
     expect(shown()).toBe(true);
-    wait(1);
+    pass(1);
   }
   expect(shown()).toBe(false);
 });
 
 test("no change of the options keeps an indicator for good or for longer", () => {
   const rerender = loadFor(350);
-  wait(100);
+  pass(100);
   rerender({ loading: false, minVisibleMs: 5000, revealAfterMs: 10 });
-  wait(249);
+  pass(249);
   expect(shown()).toBe(true);
-  wait(1);
+  pass(1);
   expect(shown()).toBe(false);
 });
 
 test("a clock that is set back lengthens nothing", () => {
   loadFor(350);
   vi.setSystemTime(0);
-  wait(350);
+  pass(350);
   expect(shown()).toBe(false);
 });
 
 test("a hold whose time runs out while the screen draws ends all the same", () => {
   const { rerender } = render(<SlowProbe loading />);
-  wait(300);
-  wait(395);
+  pass(300);
+  pass(395);
   rerender(<SlowProbe loading={false} />);
-  wait(400);
+  pass(400);
   expect(shown()).toBe(false);
 });
 
 test("an indicator does not appear after loading has ended", () => {
   const { rerender } = render(<LateProbe loading />);
-  wait(295);
+  pass(295);
   rerender(<LateProbe loading={false} />);
   expect(shown()).toBe(false);
 });
 
 test("loading that starts again during a hold counts afresh", () => {
   const rerender = loadFor(350);
-  wait(100);
+  pass(100);
   rerender({ loading: true });
-  wait(100);
+  pass(100);
   rerender({ loading: false });
   expect(shown()).toBe(false);
 });

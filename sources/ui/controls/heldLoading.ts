@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 /** Loading that is over sooner shows no indicator at all. */
 export const LOADING_REVEAL_MS = revealDelay(buildSettings.loadingRevealDelay);
 /** An indicator that shows at once may also go at once. */
-export const LOADING_MIN_VISIBLE_MS = LOADING_REVEAL_MS > 0 ? 400 : 0;
+const LOADING_MIN_VISIBLE_MS = LOADING_REVEAL_MS > 0 ? 400 : 0;
 
 function revealDelay(setting: string | null): number {
   const delay = setting === null ? Number.NaN : Number(setting);

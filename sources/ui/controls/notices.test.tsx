@@ -1,4 +1,5 @@
-import { act, fireEvent, render, screen } from "@testing-library/react";
+import { fireEvent, render, screen } from "@testing-library/react";
+import { pass } from "@zanvo/zoda/testing/testPage";
 import type { ComponentProps } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DARK_THEME as palette } from "../theme/zodaTheme";
@@ -13,20 +14,19 @@ import {
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-const wait = (ms: number) => act(() => vi.advanceTimersByTime(ms));
 const drawn = () => document.body.textContent;
 const SLOW = "Taking longer than usual";
 
 test("loading shows late, says when it is slow, and without a retry never gives up", () => {
   render(<ControlLoadingState label="Loading sessions" />);
-  wait(299);
+  pass(299);
   expect(drawn()).toBe("");
-  wait(1);
+  pass(1);
   expect(drawn()).toBe("Loading sessions");
   expect(screen.getByRole("progressbar", { name: "Loading sessions" })).toBeTruthy();
-  wait(8000);
+  pass(8000);
   expect(drawn()).toBe(SLOW);
-  wait(60_000);
+  pass(60_000);
   expect(drawn()).toBe(SLOW);
 });
 
@@ -34,35 +34,35 @@ test("a retry starts the clocks of slowness and failure again", () => {
   const retry = vi.fn();
   const late = vi.fn();
   const { rerender } = render(<ControlLoadingState onRetry={retry} errorDetail="No answer." />);
-  wait(30_000);
+  pass(30_000);
   expect(drawn()).toBe("Could not loadNo answer.Retry");
   // The handler of the latest drawing counts, and a new one alone restarts nothing.
   rerender(<ControlLoadingState onRetry={late} errorDetail="No answer." />);
   fireEvent.click(screen.getByRole("button", { name: "Retry" }));
   expect([retry.mock.calls.length, late.mock.calls.length]).toEqual([0, 1]);
   expect(drawn()).toBe("Loading");
-  wait(8000);
+  pass(8000);
   expect(drawn()).toBe(SLOW);
-  wait(21_999);
+  pass(21_999);
   expect(drawn()).toBe(SLOW);
-  wait(1);
+  pass(1);
   expect(screen.getByRole("button", { name: "Retry" })).toBeTruthy();
 });
 
 test("a slow mark after the failure changes nothing", () => {
   render(<ControlLoadingState onRetry={() => {}} slowAfterMs={2000} timeoutMs={1000} />);
-  wait(5000);
+  pass(5000);
   expect(drawn()).toBe("Could not loadRetry");
 });
 
 test("an inactive state is gone and waits again when it is back", () => {
   const { rerender } = render(<ControlLoadingState />);
-  wait(9000);
+  pass(9000);
   rerender(<ControlLoadingState active={false} />);
   expect(drawn()).toBe("");
   rerender(<ControlLoadingState />);
   expect(drawn()).toBe("");
-  wait(300);
+  pass(300);
   expect(drawn()).toBe("Loading");
 });
 

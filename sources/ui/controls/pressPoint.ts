@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { isFiniteNumber, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 
 export interface PressPoint {
   readonly x: number;
@@ -57,8 +57,4 @@ function within({ left, top }: PlacedBox, point: PressPoint | undefined): PressP
 function middle({ left, top, width, height }: PlacedBox): PressPoint | undefined {
   if (!isFiniteNumber(width) || !isFiniteNumber(height)) return undefined;
   return { x: left + width / 2, y: top + height / 2 };
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return Number.isFinite(value);
 }

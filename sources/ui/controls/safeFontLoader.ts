@@ -1,3 +1,4 @@
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { type FontLoader, webFontLoader } from "@zanvo/zoda/platform/fonts";
 
 /** Marks a loading function that is guarded already. */
@@ -13,7 +14,7 @@ export async function loadFontsSafely(
     return true;
   } catch (error) {
     const names = families.join(", ") || "unknown family";
-    console.warn(`[fonts] Falling back to the default font for ${names}: ${errorText(error)}`);
+    console.warn(`[fonts] Falling back to the default font for ${names}: ${messageOf(error)}`);
     return false;
   }
 }
@@ -34,10 +35,6 @@ export function installSafeWebFontLoader(): void {
   try {
     installSafeFontLoader(webFontLoader());
   } catch (error) {
-    console.warn(`[fonts] Could not guard the web font loader: ${errorText(error)}`);
+    console.warn(`[fonts] Could not guard the web font loader: ${messageOf(error)}`);
   }
-}
-
-function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

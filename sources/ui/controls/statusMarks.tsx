@@ -1,4 +1,4 @@
-import { lookUp } from "@zanvo/zoda/lib/records";
+import { isFiniteNumber, lookUp } from "@zanvo/zoda/lib/records";
 import type { ReactElement } from "react";
 import { StyleSheet, View } from "react-native";
 import Svg, { Circle } from "react-native-svg";
@@ -178,10 +178,6 @@ export function ProgressBar({
 function knownProgress(value: number | null | undefined, total: number | undefined) {
   if (!isFiniteNumber(value) || !isFiniteNumber(total) || total <= 0) return null;
   return { done: Math.min(Math.max(value, 0), total), total };
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return Number.isFinite(value);
 }
 
 const styles = StyleSheet.create({

@@ -123,7 +123,7 @@ function useFieldFocus(
 }
 
 /** A frame shows the focus, the field's own or its surroundings': a browser's ring would come on top. */
-const frameShowsFocus: TextStyle = isNativeBuild ? {} : ({ outlineStyle: "none" } as object);
+export const frameShowsFocus: TextStyle = isNativeBuild ? {} : ({ outlineStyle: "none" } as object);
 
 function useFieldFrame(
   size: ControlFieldProps["size"],

@@ -1,3 +1,5 @@
+import { isFiniteNumber } from "@zanvo/zoda/lib/records";
+
 /** Where a trend chart draws what, in pixels of its own drawing. */
 
 const LEFT = 42;
@@ -28,7 +30,7 @@ export function trendScale(
   tickCount: number,
   { width, height }: TrendSize,
 ): TrendScale {
-  const greatest = Math.max(0, ...series.flat().filter(isValue));
+  const greatest = Math.max(0, ...series.flat().filter(isFiniteNumber));
   const top = Math.max(1, greatest);
   const positions = Math.max(tickCount, ...series.map((values) => values.length));
   const right = width - RIGHT_INSET;
@@ -67,7 +69,7 @@ export interface TrendPointPlace {
 
 export function trendPoints(values: readonly TrendValue[], scale: TrendScale): TrendPointPlace[] {
   return values.flatMap((value, index) =>
-    isValue(value) ? [{ index, x: scale.x(index), y: scale.y(value) }] : [],
+    isFiniteNumber(value) ? [{ index, x: scale.x(index), y: scale.y(value) }] : [],
   );
 }
 
@@ -79,8 +81,4 @@ export function trendPath(points: readonly TrendPointPlace[]): string {
       return `${continues ? "L" : "M"}${x},${y}`;
     })
     .join(" ");
-}
-
-function isValue(value: TrendValue): value is number {
-  return Number.isFinite(value);
 }

@@ -1,5 +1,6 @@
 import { act, render, screen } from "@testing-library/react";
 import { setMemoryReducedMotion } from "@zanvo/zoda/platform/accessibility.memory";
+import { layOut, pass } from "@zanvo/zoda/testing/testPage";
 import type { ReactElement } from "react";
 import { Text } from "react-native";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -16,18 +17,7 @@ import {
 
 const LAID_OUT_HEIGHT = 100;
 
-// The test page lays nothing out: every view says that it is this high.
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    constructor(private readonly report: (entries: { target: Element }[]) => void) {}
-    observe(target: Element): void {
-      queueMicrotask(() => this.report([{ target }]));
-    }
-    unobserve(): void {}
-  },
-);
-Object.defineProperty(HTMLElement.prototype, "offsetHeight", { value: LAID_OUT_HEIGHT });
+layOut(() => LAID_OUT_HEIGHT);
 
 // Under "test" the toolkit puts every animation at its end.
 vi.hoisted(() => {
@@ -42,12 +32,6 @@ afterEach(() => {
   act(() => setMemoryReducedMotion(false));
   vi.useRealTimers();
 });
-
-function pass(milliseconds: number): void {
-  act(() => {
-    vi.advanceTimersByTime(milliseconds);
-  });
-}
 
 /** The moving view around the content. */
 const mover = (): HTMLElement => screen.getByText("content").parentElement as HTMLElement;

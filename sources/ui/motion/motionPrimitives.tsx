@@ -1,3 +1,4 @@
+import { isFiniteNumber } from "@zanvo/zoda/lib/records";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import {
   type DependencyList,
@@ -40,7 +41,7 @@ export const MOTION = {
 } as const;
 
 export function clampStaggerIndex(index: unknown): number {
-  if (typeof index !== "number" || !Number.isFinite(index)) return 0;
+  if (!isFiniteNumber(index)) return 0;
   return Math.min(Math.max(Math.floor(index), 0), MOTION.staggerMax);
 }
 

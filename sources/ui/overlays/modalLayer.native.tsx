@@ -21,7 +21,7 @@ export function ModalLayer({
   );
 }
 
-export function AboveKeyboard({ children }: { readonly children: ReactNode }): ReactNode {
+export function LayerAboveKeyboard({ children }: { readonly children: ReactNode }): ReactNode {
   return (
     <KeyboardAvoidingView
       behavior="height"

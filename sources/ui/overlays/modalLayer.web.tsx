@@ -66,7 +66,7 @@ export function ModalLayer({ visible, animationType, children }: ModalLayerProps
 const keepInside = (event: SyntheticEvent): void => event.stopPropagation();
 const ownEvents = { onClick: keepInside, onContextMenu: keepInside, onKeyDown: keepInside };
 
-/** The room that the phone's keyboard leaves. */
-export function AboveKeyboard({ children }: { readonly children: ReactNode }): ReactNode {
+/** The room that the keyboard leaves in a layer, which on the phone is a window of its own. */
+export function LayerAboveKeyboard({ children }: { readonly children: ReactNode }): ReactNode {
   return <View style={{ flex: 1 }}>{children}</View>;
 }

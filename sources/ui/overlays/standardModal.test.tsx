@@ -1,4 +1,5 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
+import { layOut } from "@zanvo/zoda/testing/testPage";
 import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
 import { Dialog, StandardModal, type StandardModalProps } from "./standardModal";
@@ -82,32 +83,14 @@ test("the cancel button closes, or does what it is told instead", () => {
   expect([cancel.mock.calls.length, close.mock.calls.length]).toEqual([1, 0]);
 });
 
-/** The test page lays nothing out: this gives the text in a modal a height, and the room around it 100. */
-function layOut(textHeight: number): void {
-  vi.stubGlobal(
-    "ResizeObserver",
-    class {
-      constructor(private readonly report: (entries: { target: Element }[]) => void) {}
-      observe(target: Element): void {
-        queueMicrotask(() => this.report([{ target }]));
-      }
-      unobserve(): void {}
-    },
-  );
-  vi.spyOn(HTMLElement.prototype, "offsetHeight", "get").mockImplementation(function (
-    this: HTMLElement,
-  ) {
-    return getComputedStyle(this).overflowY === "auto" ? 100 : textHeight;
-  });
-}
-
 test.each([
   ["longer", 300, "Terms"],
   ["shorter", 50, ""],
 ])(
   "the keyboard reaches a text to scroll it when it is %s than its room",
   async (_, height, stop) => {
-    layOut(height);
+    // The text is in a room that is 100 high and scrolls.
+    layOut((element) => (getComputedStyle(element).overflowY === "auto" ? 100 : height));
     draw({ children: <Text>Terms</Text> });
     await act(() => new Promise((resolve) => setTimeout(resolve, 5)));
     const close = screen.getByRole("button", { name: "Close Rename" });

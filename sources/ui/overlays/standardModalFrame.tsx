@@ -24,7 +24,7 @@ import { FORM_METRICS, FormFooter } from "../forms/formSurface";
 import { FadeUp } from "../motion/motionPrimitives";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { SPACING } from "../tokens/spacingTokens";
-import { AboveKeyboard, ModalLayer, type ModalLayerProps } from "./modalLayer";
+import { LayerAboveKeyboard, ModalLayer, type ModalLayerProps } from "./modalLayer";
 import { panelFocusStyle, useDialogFocusBoundary } from "./overlayFocus";
 import { useWindowInsets } from "./windowInsets";
 
@@ -132,7 +132,7 @@ export function StandardModalFrame({
           pointerEvents: isActive ? "auto" : "none",
         }}
       >
-        <AboveKeyboard>
+        <LayerAboveKeyboard>
           <View
             onLayout={measure(setMeasuredHeight)}
             style={[styles.room, !sizes.isCompact && styles.roomAround]}
@@ -165,7 +165,7 @@ export function StandardModalFrame({
               </View>
             </FadeUp>
           </View>
-        </AboveKeyboard>
+        </LayerAboveKeyboard>
       </View>
     </ModalLayer>
   );

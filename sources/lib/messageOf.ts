@@ -1,3 +1,4 @@
+/** What a failure says: whatever was thrown, as text. */
 export function messageOf(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure);
 }

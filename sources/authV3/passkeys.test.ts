@@ -1,6 +1,6 @@
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { afterEach, expect, test, vi } from "vitest";
-import { passkeyProfileProtectionSupported } from "./passkeySupport";
+import { passkeyProfileProtectionSupported } from "./passkeys";
 
 vi.mock("@zanvo/zoda/platform/target", () => ({ clientTarget: vi.fn() }));
 

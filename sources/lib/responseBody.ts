@@ -1,0 +1,42 @@
+import { raceWithSignal } from "./abort";
+import { concatBytes } from "./bytes";
+
+/** HTTP gives these no body, and the platform refuses to make such a response with one. */
+export const STATUSES_WITHOUT_BODY: readonly number[] = [204, 205, 304];
+
+export interface BoundedReading {
+  /** Hears how many bytes there are so far. */
+  readonly onReceived?: (received: number) => void;
+  /** Ends the reading, which then fails. */
+  readonly signal?: AbortSignal;
+}
+
+/** The whole body, or null as soon as it proves to be longer than `maximum` bytes. */
+export async function readBoundedBytes(
+  response: Response,
+  maximum: number,
+  { onReceived, signal }: BoundedReading = {},
+): Promise<Uint8Array<ArrayBuffer> | null> {
+  if (!response.body) {
+    if (Number(response.headers.get("content-length")) > maximum) return null;
+    const bytes = new Uint8Array(await raceWithSignal(response.arrayBuffer(), signal));
+    onReceived?.(bytes.length);
+    return bytes.length > maximum ? null : bytes;
+  }
+  const reader = response.body.getReader();
+  const chunks: Uint8Array[] = [];
+  let received = 0;
+  try {
+    for (;;) {
+      const { done, value } = await raceWithSignal(reader.read(), signal);
+      if (done) return concatBytes(...chunks);
+      chunks.push(value);
+      received += value.length;
+      if (received > maximum) return null;
+      onReceived?.(received);
+    }
+  } finally {
+    // After the end of the stream this does nothing.
+    reader.cancel().catch(() => undefined);
+  }
+}
