@@ -10,6 +10,7 @@ import {
 } from "@zanvo/zoda/pairing/devicePairingClaim";
 import { pairingPayloadToDeepLink } from "@zanvo/zoda/pairing/devicePairingOffer";
 import { discoverLanPairingPayload } from "@zanvo/zoda/pairing/lanPairing";
+import { answerMemoryQuestions } from "@zanvo/zoda/platform/alerts.memory";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore.memory";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -29,6 +30,7 @@ let requests: string[];
 
 beforeEach(() => {
   memorySecureItems.clear();
+  answerMemoryQuestions(() => true);
   requests = [];
   const server = createAccountServer();
   vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {

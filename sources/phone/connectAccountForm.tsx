@@ -12,6 +12,7 @@ import { pairingPayloadToDeepLink } from "@zanvo/zoda/pairing/devicePairingOffer
 import { discoverLanPairingPayload } from "@zanvo/zoda/pairing/lanPairing";
 import { pairedProfileSecrets } from "@zanvo/zoda/pairing/pairedProfileSecrets";
 import { pairingErrorMessage } from "@zanvo/zoda/pairing/pairingErrors";
+import { ask } from "@zanvo/zoda/platform/alerts";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { type ReactElement, useEffect, useEffectEvent, useState } from "react";
 import { accountDisplayName } from "./accountNames";
@@ -60,11 +61,11 @@ export function ConnectAccountForm({
   const [verificationZoda, setVerificationZoda] = useState<string | null>(null);
 
   function pair(
-    road: PairingChannel,
+    nextChannel: PairingChannel,
     firstStatus: string | null,
     findLink: (isCurrent: IsCurrent) => Promise<string>,
   ): void {
-    setChannel(road);
+    setChannel(nextChannel);
     setStatus(firstStatus);
     setVerificationZoda(null);
     start(async (isCurrent) => {
@@ -110,8 +111,23 @@ export function ConnectAccountForm({
     });
   }
 
+  /** Any web page can open such a link, and the account that it leads to may be a stranger's. */
+  function followLink(link: string): void {
+    pair(channel, null, async (isCurrent) => {
+      const isWanted = await ask({
+        title: "Connect this device?",
+        message:
+          "A link wants to connect this device to a computer. Go on only if it comes from your own computer.",
+        yes: "Connect",
+        no: "Not now",
+      });
+      if (!isWanted && isCurrent()) cancelPairing();
+      return link;
+    });
+  }
+
   const startAtOnce = useEffectEvent(() => {
-    if (initialPairingPayload) pair(channel, null, async () => initialPairingPayload);
+    if (initialPairingPayload) followLink(initialPairingPayload);
     else if (initialConnectChannel === "wifi") findOnWifi();
   });
   useEffect(() => startAtOnce(), []);

@@ -12,6 +12,7 @@ import {
   consumePendingDevicePairing,
   rememberPendingDevicePairing,
 } from "@zanvo/zoda/pairing/pendingDevicePairing";
+import { answerMemoryQuestions } from "@zanvo/zoda/platform/alerts.memory";
 import { initialLink, onLink } from "@zanvo/zoda/platform/links";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore.memory";
 import { setMemoryTargetCompanion } from "@zanvo/zoda/platform/targetCompanion.memory";
@@ -275,6 +276,7 @@ describe("a pairing link", () => {
     vi.mocked(claimDevicePairing).mock.calls.map(([{ pairingId }]) => pairingId);
 
   beforeEach(() => {
+    answerMemoryQuestions(() => true);
     vi.mocked(claimDevicePairing).mockReset();
     vi.mocked(claimDevicePairing).mockReturnValue(new Promise(() => undefined));
   });
@@ -290,6 +292,15 @@ describe("a pairing link", () => {
     await press("Cancel pairing");
     await screen.findByText("Enter your PIN");
     expect(claimed()).toEqual(["first", "second"]);
+  });
+
+  test("that the person did not ask for is not claimed", async () => {
+    await storeAccount("ada", PIN);
+    answerMemoryQuestions(() => false);
+    rememberPendingDevicePairing(link("stranger"));
+    openScreen();
+    await screen.findByText("Enter your PIN");
+    expect(claimed()).toEqual([]);
   });
 
   test("that was cancelled is not claimed by the next form", async () => {
