@@ -1,6 +1,6 @@
+import zanvoMark from "@zanvo/zoda/assets/images/zanvo-mark.png";
 import type { ReactElement } from "react";
 import { Image, type ImageStyle, type StyleProp } from "react-native";
-import zanvoMark from "../assets/images/zanvo-mark.png";
 
 export interface ZanvoMarkProps {
   readonly size?: number;
