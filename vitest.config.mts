@@ -7,6 +7,8 @@ export default defineConfig({
   test: {
     server: { deps: { inline: inlinedPackages } },
     testTimeout: 10_000,
+    // A failed test shows what it logged.
+    silent: "passed-only",
     projects: [
       {
         extends: true,

@@ -20,13 +20,22 @@ await serveControlsPage(CONTROLS_PORT);
 
 const client = spawn(
   process.execPath,
-  ["node_modules/expo/bin/cli", "start", "--web", "--port", String(CLIENT_PORT)],
+  ["node_modules/expo/bin/cli", "start", "--web", "--localhost", "--port", String(CLIENT_PORT)],
   {
     cwd: fileURLToPath(new URL("..", import.meta.url)),
-    stdio: ["ignore", "inherit", "inherit"],
-    env: { ...process.env, BROWSER: "none", EXPO_OFFLINE: "1", EXPO_NO_TELEMETRY: "1" },
+    // On a terminal the bundler would offer keys and a QR code, none of which work here.
+    stdio: ["ignore", "pipe", "inherit"],
+    env: {
+      ...process.env,
+      BROWSER: "none",
+      EXPO_OFFLINE: "1",
+      EXPO_NO_TELEMETRY: "1",
+      // Else it announces itself in the local network and downloads a debugger.
+      EXPO_UNSTABLE_HEADLESS: "1",
+    },
   },
 );
+client.stdout.pipe(process.stdout);
 client.on("exit", (exit) => process.exit(exit ?? 1));
 for (const signal of ["SIGINT", "SIGTERM"]) {
   process.on(signal, () => {

@@ -20,10 +20,10 @@ const tree = {
 const toolsStayInPlace = {
   name: "tools-stay-in-place",
   enforce: "pre",
-  resolveId: (source, importer) =>
-    importer && /\/tools\/\w+\.mjs$/.test(source)
-      ? { id: new URL(source, pathToFileURL(importer)).href, external: true }
-      : null,
+  resolveId(source, importer) {
+    const id = importer && source.startsWith(".") && new URL(source, pathToFileURL(importer)).href;
+    return id && /\/tools\/\w+\.mjs$/.test(id) ? { id, external: true } : null;
+  },
 };
 
 /**

@@ -14,8 +14,6 @@ export interface AccountServerOptions {
   readonly accessTokenSeconds?: number;
   /** Further members of the capability document, such as the signaling endpoint. */
   readonly capabilities?: () => object;
-  /** Further members of an account's bootstrap document, such as its machines. */
-  readonly bootstrap?: (accountId: string) => object;
 }
 
 /** Who sent a request, as its token and its proof of possession show. */
@@ -227,7 +225,9 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
       const body = await readBody(request, completionSchema);
       const { account, challenge, proven } = requireChallenge(body.challengeId);
       const { accountId, recovery } = account;
-      if (!proven || body.accountId !== accountId) {
+      const isForAccount =
+        body.accountId === accountId && body.recoveryCredentialId === recovery.recoveryCredentialId;
+      if (!proven || !isForAccount) {
         throw new Refusal(403, "recovery_not_proven", "This recovery was not proven.");
       }
       requireStatement({
@@ -287,7 +287,6 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
         workspaces: [],
         sessions: [],
         projects: [],
-        ...options.bootstrap?.(accountId),
       };
     },
   };

@@ -29,8 +29,6 @@ export interface PairedComputerOptions {
   readonly serverUrl: string;
   /** Answer what comes through the tunnel. */
   readonly services: readonly Service[];
-  readonly machineId?: string;
-  readonly displayName?: string;
 }
 
 /** The computer that a phone is paired with, as far as the phone can tell. */
@@ -64,7 +62,7 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
   globalThis.WebSocket ??= WebSocket as unknown as typeof globalThis.WebSocket;
 
   const { accountContentKey, signalingEndpoint, services, serverUrl } = options;
-  const machineId = options.machineId ?? `mach_${randomUUID()}`;
+  const machineId = `mach_${randomUUID()}`;
   const signingKey = generateKeyPairSync("ed25519").privateKey;
   const exchangeKeys = createExchangeKeyPair();
   const roomKey = await derivePairedSignalingKeypair(accountContentKey);
@@ -144,7 +142,7 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
       metadata: {
         signingPublicKey: identity.principalSigningPublicKey,
         keyExchangePublicKey: identity.keyExchangePublicKey,
-        displayName: options.displayName ?? "Local computer",
+        displayName: "Local computer",
       },
     },
     async cut() {

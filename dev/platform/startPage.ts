@@ -111,7 +111,7 @@ function page(client: string, controls: string): string {
 <p>A phone with the app as it is installed, and what is around it. Press “Connect a device” first.</p>
 <main>
   <div id="device">
-    <p>The app is being built. The first time this takes a minute.</p>
+    <p>The app is being built. The first time this takes a minute. If it fails, the terminal says why.</p>
     <iframe id="phone" title="The phone" src="${client}" allow="camera; clipboard-write; web-share"></iframe>
   </div>
   <div>

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
@@ -45,6 +46,7 @@ function allowBytes(count: number): void {
 }
 
 beforeAll(async () => {
+  if (!existsSync(build)) throw new Error('The client is not built yet: "npm run build" does it.');
   platform = await startLocalPlatform({
     port: LOCAL_PLATFORM_PORT,
     pages: () => [staticFiles(build)],
