@@ -17,6 +17,7 @@ import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { type ReactElement, useEffect, useEffectEvent, useState } from "react";
 import { accountDisplayName } from "./accountNames";
 import { NativeDeviceConnectScreen } from "./nativeDeviceConnectScreen";
+import { rememberUsedOffer } from "./pairingLink";
 import type { PairingChannel } from "./pairingProgress";
 import {
   type IsCurrent,
@@ -82,6 +83,7 @@ export function ConnectAccountForm({
       setStatus(progress.message);
       setVerificationZoda(progress.verificationZoda?.trim() || null);
     });
+    rememberUsedOffer(offer.pairingId);
     await cryptoReady();
     if (isCurrent()) await openNewProfile(pairedProfile(claim), isCurrent, handlers);
   }

@@ -2,7 +2,7 @@ import { consumePendingDevicePairing } from "@zanvo/zoda/pairing/pendingDevicePa
 import { initialLink, onLink } from "@zanvo/zoda/platform/links";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore.memory";
 import { beforeEach, expect, test, vi } from "vitest";
-import { followPairingLinks, onPendingPairingLink } from "./pairingLink";
+import { followPairingLinks, onPendingPairingLink, rememberUsedOffer } from "./pairingLink";
 
 vi.mock("@zanvo/zoda/platform/links");
 
@@ -24,10 +24,13 @@ beforeEach(() => {
 /** For what must not happen: by then it would have. */
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-test("the link that starts the app waits for the setup screen, and not again at the next start", async () => {
+test("the link that starts the app waits for the setup screen, until it has paired the phone", async () => {
   vi.mocked(initialLink).mockResolvedValue(pairingLink("first"));
-  followPairingLinks();
-  await vi.waitFor(() => expect(consumePendingDevicePairing()).toBe(pairingLink("first")));
+  for (const _start of ["first", "after a failure"]) {
+    followPairingLinks();
+    await vi.waitFor(() => expect(consumePendingDevicePairing()).toBe(pairingLink("first")));
+  }
+  rememberUsedOffer("first");
   followPairingLinks();
   await settled();
   expect(consumePendingDevicePairing()).toBeNull();

@@ -4,7 +4,7 @@ import { rememberPendingDevicePairing } from "@zanvo/zoda/pairing/pendingDeviceP
 import { initialLink, onLink } from "@zanvo/zoda/platform/links";
 import { openSecureStore } from "@zanvo/zoda/platform/secureStore";
 
-const LAST_PAIRING_ITEM = "zanvo.last-pairing-link";
+const USED_OFFER_ITEM = "zanvo.used-pairing-link";
 
 const store = openSecureStore("zanvo-pairing");
 const arrivals = createListeners();
@@ -30,18 +30,21 @@ export function followPairingLinks(): void {
 
 /**
  * An app opened from the device's recent ones gets the link of its first start again, and so does a page
- * that is loaded anew. The offer in it has served by then.
+ * that is loaded anew. The offer in it may have served by then.
  */
 async function readFirstLink(): Promise<string | null> {
   const link = await initialLink();
-  const lastPairingId = await store.get(LAST_PAIRING_ITEM).catch(() => null);
-  return parseDevicePairingPayload(link ?? "")?.pairingId === lastPairingId ? null : link;
+  const usedId = await store.get(USED_OFFER_ITEM).catch(() => null);
+  return parseDevicePairingPayload(link ?? "")?.pairingId === usedId ? null : link;
+}
+
+/** Once it has paired the phone, an offer is asked about no more. */
+export function rememberUsedOffer(pairingId: string): void {
+  store.set(USED_OFFER_ITEM, pairingId).catch(() => undefined);
 }
 
 function keep(link: string): void {
-  const offer = parseDevicePairingPayload(link);
-  if (!offer) return;
-  store.set(LAST_PAIRING_ITEM, offer.pairingId).catch(() => undefined);
+  if (!parseDevicePairingPayload(link)) return;
   rememberPendingDevicePairing(link);
   arrivals.emit();
 }
