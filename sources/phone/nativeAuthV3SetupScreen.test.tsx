@@ -89,6 +89,15 @@ describe("a phone with one account", () => {
     await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
   });
 
+  test("can remove it when it does not open", async () => {
+    await storeAccount("ada");
+    vi.spyOn(vault, "unlock").mockRejectedValue(new Error("The key is gone."));
+    openScreen();
+    await press("Remove local profile");
+    await press("Confirm remove local profile");
+    await screen.findByText(/^Profile removed from this phone\./);
+  });
+
   test("shows it again to a person who comes back from the other ways in", async () => {
     await storeAccount("ada");
     vi.spyOn(vault, "unlock").mockRejectedValue(new Error("Not now."));

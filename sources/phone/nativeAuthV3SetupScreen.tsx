@@ -116,7 +116,8 @@ function SetupPages({
     isLocalOnPhoneTarget: isOnPhoneTargetProfile(selectedProfile),
   });
   // After a failed try nothing opens any more unless the person asks for it.
-  const isOpening = state.busy || !(single && screen.autoUnlockTried.has(single.profileId));
+  const wasTried = single !== null && screen.autoUnlockTried.has(single.profileId);
+  const isOpening = state.busy || !wasTried;
   if (opensByItself && isOpening && !state.pendingPairingLink) return <WaitingView />;
   if (mode === "welcome") return <WelcomePage screen={screen} hasAccounts={profiles.length > 0} />;
   if (mode !== "choose" || profiles.length === 0) {
@@ -147,7 +148,8 @@ function SetupPages({
       state={state}
       profiles={profiles}
       error={error}
-      canRemove={requireExplicitAccountSelection}
+      // A profile that has lost its key never opens, and stands in the way of pairing its account again.
+      canRemove={requireExplicitAccountSelection || wasTried}
     />
   );
 }
