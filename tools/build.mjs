@@ -1,15 +1,23 @@
-/** Bundles the client for the phone (Hermes bytecode) and for the browser, side by side. */
+/**
+ * Bundles the client for the phone (Hermes bytecode), for the browser, and once more as the phone has it
+ * but as a script that the tests can run.
+ */
 import { spawn } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import { localSettings } from "./localSettings.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
-export function bundle(platform, outputFolder, settings = {}) {
+export function bundle(platform, outputFolder, settings = {}, options = []) {
   return new Promise((resolve, reject) => {
     const expo = spawn(
       process.execPath,
-      ["node_modules/expo/bin/cli", "export", "--platform", platform, "--output-dir", outputFolder],
+      [
+        "node_modules/expo/bin/cli",
+        "export",
+        ...["--platform", platform, "--output-dir", outputFolder],
+        ...options,
+      ],
       {
         cwd: root,
         stdio: ["ignore", "inherit", "inherit"],
@@ -27,6 +35,12 @@ if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const builds = await Promise.allSettled([
     bundle("android", "build/android"),
     bundle("web", "build/phone-in-browser", localSettings()),
+    bundle(
+      "android",
+      "build/phone-in-node",
+      { ...localSettings(), EXPO_PUBLIC_ZANVO_RUN_AS_PHONE: "" },
+      ["--no-bytecode", "--no-minify"],
+    ),
   ]);
   for (const build of builds) {
     if (build.status === "rejected") {

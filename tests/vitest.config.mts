@@ -1,14 +1,14 @@
 import { defineConfig } from "vitest/config";
-import { bundlerDefines, inlinedPackages, viteResolve } from "../../tools/viteResolve.mjs";
+import { bundlerDefines, inlinedPackages, viteResolve } from "../tools/viteResolve.mjs";
 
-/** The tests run in Node, beside the local platform, and drive a real Chromium. */
+/** The tests run in Node, beside the local platform, and drive the built client. */
 export default defineConfig({
   resolve: viteResolve(false),
   define: bundlerDefines,
   test: {
     name: "browser",
     environment: "node",
-    include: ["tests/browser/**/*.test.ts"],
+    include: ["tests/**/*.test.ts"],
     server: { deps: { inline: inlinedPackages } },
     // The built client knows one address of the local platform, so its tests take turns.
     fileParallelism: false,

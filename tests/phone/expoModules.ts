@@ -1,0 +1,179 @@
+import { loopbackEndpoint } from "@zanvo/zoda/platform/loopbackUpdates";
+import {
+  createPageUpdateEngine,
+  type PageUpdateEngine,
+} from "@zanvo/zoda/platform/pageUpdateEngine";
+import { getConfig } from "expo/config";
+import type { Realm } from "./realm";
+
+/** What stays on the phone when the app ends. */
+export interface PhoneStorage {
+  readonly items: Map<string, string>;
+  readonly engine: PageUpdateEngine;
+  /** Set by the app that runs: the engine starts it anew. */
+  restart: () => void;
+}
+
+export function createPhoneStorage(publisherKey: Uint8Array<ArrayBuffer>): PhoneStorage {
+  const kept = new Map<string, Uint8Array<ArrayBuffer>>();
+  const storage: PhoneStorage = {
+    items: new Map(),
+    restart: () => undefined,
+    engine: createPageUpdateEngine({
+      runtimeVersion: String(appConfig.runtimeVersion),
+      publisherKey,
+      restart: () => storage.restart(),
+      store: {
+        read: async (address) => kept.get(address) ?? null,
+        write: async (address, bytes) => void kept.set(address, bytes),
+        clear: async () => kept.clear(),
+      },
+    }),
+  };
+  return storage;
+}
+
+const appConfig = getConfig(process.cwd(), { isPublicConfig: true }).exp;
+
+type Listener = (payload?: unknown) => void;
+
+/** What the library's own classes extend. */
+class SharedObject {
+  private readonly listeners = new Map<string, Listener>();
+  addListener(event: string, listener: Listener): { remove(): void } {
+    this.listeners.set(event, listener);
+    return { remove: () => void this.listeners.delete(event) };
+  }
+  removeListener(): void {}
+  removeAllListeners(event: string): void {
+    this.listeners.delete(event);
+  }
+  emit(event: string, payload?: unknown): void {
+    this.listeners.get(event)?.(payload);
+  }
+}
+
+/** The global under which the library finds every native module of its kind. */
+export function createExpo(
+  realm: Realm,
+  { items, engine }: PhoneStorage,
+  openLink: (link: string) => void,
+): object {
+  const known: Readonly<Record<string, object>> = {
+    ExpoFetchModule: createFetchModule(realm),
+    ExpoSecureStore: {
+      getValueWithKeyAsync: async (key: string, { keychainService }: Service) =>
+        items.get(`${keychainService}/${key}`) ?? null,
+      setValueWithKeyAsync: async (value: string, key: string, { keychainService }: Service) =>
+        void items.set(`${keychainService}/${key}`, value),
+      deleteValueWithKeyAsync: async (key: string, { keychainService }: Service) =>
+        void items.delete(`${keychainService}/${key}`),
+    },
+    ExpoUpdates: {
+      isEnabled: true,
+      isEmbeddedLaunch: true,
+      runtimeVersion: appConfig.runtimeVersion,
+      setUpdateRequestHeadersOverride: engine.setRequestHeaders,
+      checkForUpdateAsync: engine.checkForUpdate,
+      fetchUpdateAsync: engine.fetchUpdate,
+      reload: engine.reload,
+    },
+    ExponentConstants: { manifest: appConfig, executionEnvironment: "bare" },
+    ExpoApplication: { nativeApplicationVersion: appConfig.version },
+    ExpoLinking: { getLinkingURL: () => null },
+    ExpoAsset: { downloadAsync: async (url: string) => url },
+    ExpoFontLoader: { getLoadedFonts: () => [], loadAsync: async () => undefined },
+    FileSystem: { FileSystemFile: SharedObject, FileSystemDirectory: SharedObject },
+    ZanvoMobileUpdatesBridge: {
+      ...loopbackEndpoint,
+      addListener: (event: string, listener: Listener) => ({
+        remove:
+          event === "ZanvoMobileUpdateRequest"
+            ? loopbackEndpoint.onRequest(listener)
+            : () => undefined,
+      }),
+    },
+    ZanvoAndroidTargetCompanion: {
+      isInstalled: async () => true,
+      open: async () => openLink("zanvocode:///run-here"),
+    },
+  };
+  const modules: Record<string, object | undefined> = {};
+  for (const [name, members] of Object.entries(known)) {
+    modules[name] = Object.assign(new SharedObject(), members);
+  }
+  for (const name of ["ExpoCamera", "ExpoFontUtils"]) modules[name] = new SharedObject();
+  return {
+    EventEmitter: SharedObject,
+    NativeModule: SharedObject,
+    SharedObject,
+    SharedRef: SharedObject,
+    modules,
+    getViewConfig: () => ({ validAttributes: {}, directEventTypes: {} }),
+  };
+}
+
+interface Service {
+  readonly keychainService?: string;
+}
+
+interface NativeRequestInit extends Pick<RequestInit, "method" | "redirect"> {
+  readonly headers: [string, string][];
+}
+
+function createFetchModule({ buffer, bytes, error }: Realm): object {
+  class NativeResponse extends SharedObject {
+    readonly cancelled = new AbortController();
+    answer: Response | null = null;
+    get _rawHeaders(): [string, string][] {
+      return [...(this.answer?.headers ?? [])];
+    }
+    get status(): number {
+      return this.answer?.status ?? -1;
+    }
+    get statusText(): string {
+      return this.answer?.statusText ?? "";
+    }
+    get url(): string {
+      return this.answer?.url ?? "";
+    }
+    get redirected(): boolean {
+      return this.answer?.redirected ?? false;
+    }
+    async startStreaming(): Promise<Uint8Array> {
+      return bytes(await this.content());
+    }
+    cancelStreaming(): void {
+      this.cancelled.abort();
+    }
+    async arrayBuffer(): Promise<ArrayBuffer> {
+      return buffer(await this.content());
+    }
+    private async content(): Promise<Uint8Array> {
+      return new Uint8Array((await this.answer?.arrayBuffer()) ?? []);
+    }
+    async text(): Promise<string> {
+      return (await this.answer?.text()) ?? "";
+    }
+  }
+
+  class NativeRequest extends SharedObject {
+    constructor(private readonly response: NativeResponse) {
+      super();
+    }
+    async start(url: string, init: NativeRequestInit, body: Uint8Array | null): Promise<void> {
+      const { signal } = this.response.cancelled;
+      try {
+        const content = body && new Uint8Array(body);
+        this.response.answer = await fetch(url, { ...init, body: content, signal });
+      } catch (failure) {
+        throw error(String(failure));
+      }
+    }
+    cancel(): void {
+      this.response.cancelled.abort();
+    }
+  }
+
+  return { NativeRequest, NativeResponse };
+}

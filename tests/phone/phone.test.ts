@@ -1,0 +1,88 @@
+import { decodeBase64Url } from "@zanvo/zoda/lib/bytes";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { type LocalPlatform, startLocalPlatform } from "../../dev/platform/main";
+import { LOCAL_PLATFORM_PORT } from "../../tools/localSettings.mjs";
+import { createPhoneStorage, type PhoneStorage } from "./expoModules";
+import { type Phone, startPhone } from "./phone";
+
+let platform: LocalPlatform;
+let phone: Phone;
+
+beforeAll(async () => {
+  platform = await startLocalPlatform({ port: LOCAL_PLATFORM_PORT });
+});
+
+afterEach(() => {
+  phone.end();
+  expect(phone.failures).toEqual([]);
+});
+
+afterAll(() => platform?.close());
+
+const newStorage = (): PhoneStorage =>
+  createPhoneStorage(decodeBase64Url(platform.publisherKey) ?? new Uint8Array());
+
+const shows = (text: string): Promise<void> =>
+  vi.waitFor(() => expect(phone.texts().join("\n")).toContain(text), { timeout: 10_000 });
+
+/** As soon as it can be pressed, and never before the screen shows what was done last. */
+async function press(label: string): Promise<void> {
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await vi.waitFor(() => phone.press(label), { timeout: 10_000 });
+}
+
+test("the app pairs with a computer and starts into the mobile UI that it serves", async () => {
+  const storage = newStorage();
+  phone = await startPhone(storage);
+  const offer = await platform.offerPairing();
+  await press("Pair using code");
+  await shows("Enter pairing code");
+  phone.fill("Pairing code", offer.code);
+  await press("Connect");
+  await shows("Waiting for approval…");
+  await shows(String(await offer.verificationCode()));
+  await offer.approve();
+  await phone.restarted;
+  expect(await storage.engine.launch()).toContain("Mobile UI from the paired computer");
+});
+
+test("a pairing link is followed once the person has agreed", async () => {
+  phone = await startPhone(newStorage());
+  const offer = await platform.offerPairing();
+  await shows("Connect this device");
+  phone.openLink(offer.link);
+  await shows("Connecting this device");
+  expect(await offer.verificationCode()).toBeNull();
+  phone.answer("Connect");
+  await shows("Waiting for approval…");
+  await shows(String(await offer.verificationCode()));
+});
+
+test("an account made on the phone opens with its PIN at the next start", async () => {
+  await platform.setPhoneServerRuns(true);
+  const storage = newStorage();
+  phone = await startPhone(storage);
+  await press("Run here");
+  await press("Get started");
+  await press("Require a PIN on this device");
+  phone.fill("Account name", "Ada");
+  await vi.waitFor(() => phone.fill("Create account PIN", "2468"));
+  await press("Create account");
+  await shows("recovery key");
+  await press("I've saved the key somewhere I can find again.");
+  await press("Continue");
+  await shows("Opening Zanvo Zoda…");
+  phone.end();
+
+  phone = await startPhone(storage);
+  await press("Ada");
+  await shows("Enter your PIN");
+  for (const [pin, answer] of [
+    ["1111", "Account profile unlock failed."],
+    ["2468", "Opening Zanvo Zoda…"],
+  ] as const) {
+    await vi.waitFor(() => phone.fill("PIN", pin));
+    await press("Unlock");
+    await shows(answer);
+  }
+});

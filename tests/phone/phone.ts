@@ -1,0 +1,216 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { WebSocket } from "ws";
+import { createHybridObjects, installSodium } from "./cryptoModules";
+import { createExpo, type PhoneStorage } from "./expoModules";
+import { createNativeViews, type NativeViews } from "./nativeViews";
+import { createRealm, type Realm } from "./realm";
+import { createWebrtcModule } from "./webrtcModule";
+
+/**
+ * The phone's own bundle, as it would run on a device: its libraries are the real ones, and what they
+ * call of the platform is played by Node. It shows what no browser can: that the phone's form of every
+ * facility loads and works.
+ */
+export interface Phone extends Pick<NativeViews, "texts" | "press" | "fill"> {
+  /** What went wrong in the app without anybody to hear of it. */
+  readonly failures: readonly unknown[];
+  /** The app has ended to start anew, with the mobile UI it has downloaded. */
+  readonly restarted: Promise<void>;
+  openLink(link: string): void;
+  /** Presses a button of the device's own dialog. */
+  answer(label: string): void;
+  end(): void;
+}
+
+interface Dialog {
+  readonly buttonPositive?: string;
+  readonly buttonNegative?: string;
+}
+
+type Callable = { emit(event: string, payload: object): void } & {
+  runApplication(name: string, parameters: object): void;
+};
+
+const BUNDLE = "build/phone-in-node/_expo/static/js/android";
+
+export async function startPhone(storage: PhoneStorage): Promise<Phone> {
+  const realm = createRealm();
+  const { globals } = realm;
+  const views = createNativeViews(realm);
+  const callables: Record<string, () => Callable> = {};
+  const emit = (event: string, payload: object): void =>
+    callables.RCTDeviceEventEmitter?.().emit(event, realm.object(payload));
+  const hybridObjects = createHybridObjects(realm);
+  const openLink = (url: string): void => emit("url", { url });
+  const failures: unknown[] = [];
+  let dialog: (label: string) => void = () => undefined;
+  const modules = createModules(emit, realm, {
+    onFailure: (message) => void failures.push(message),
+    onDialog(buttons, press) {
+      dialog = (label) => press("clicked", label === buttons.buttonPositive ? "yes" : "no");
+    },
+  });
+  const findModule = (name: string): object | null => modules[name] ?? null;
+
+  let isRunning = true;
+  const end = (): void => {
+    isRunning = false;
+  };
+  /** Timers are numbers to the app, and end with it. */
+  const timer =
+    (set: typeof setTimeout | typeof setInterval) =>
+    (work: (...values: unknown[]) => void, milliseconds?: number, ...values: unknown[]): number =>
+      Number(set(() => isRunning && work(...values), milliseconds));
+  const restarted = new Promise<void>((resolve) => {
+    storage.restart = () => {
+      end();
+      resolve();
+    };
+  });
+
+  await installSodium(realm);
+  Object.assign(globals, {
+    global: globals,
+    window: globals,
+    self: globals,
+    console,
+    performance,
+    setTimeout: timer(setTimeout),
+    clearTimeout,
+    setInterval: timer(setInterval),
+    clearInterval,
+    setImmediate: timer(setTimeout),
+    clearImmediate: clearTimeout,
+    queueMicrotask,
+    requestAnimationFrame: (draw: (time: number) => void) =>
+      timer(setTimeout)(() => draw(Date.now()), 16),
+    cancelAnimationFrame: clearTimeout,
+    TextEncoder: class {
+      encode = (text = ""): Uint8Array => realm.bytes(Buffer.from(text));
+    },
+    RN$Bridgeless: true,
+    RN$enableMicrotasksInReactNative: true,
+    RN$registerCallableModule(name: string, find: () => Callable) {
+      callables[name] = find;
+    },
+    __turboModuleProxy: findModule,
+    nativeModuleProxy: new Proxy({}, { get: (_, name) => findModule(String(name)) }),
+    nativeFabricUIManager: views.manager,
+    nativeLoggingHook: () => undefined,
+    NitroModulesProxy: {
+      version: versionOf("react-native-nitro-modules"),
+      createHybridObject: (name: string) => hybridObjects[name]?.(),
+    },
+    __workletsModuleProxy: createInertModule({}, () => realm.object({ __serializableRef: true })),
+    __reanimatedModuleProxy: createInertModule({}, () => false),
+    _WORKLETS_VERSION_CPP: versionOf("react-native-worklets"),
+    _REANIMATED_VERSION_CPP: versionOf("react-native-reanimated"),
+    expo: createExpo(realm, storage, openLink),
+  });
+
+  const file = readdirSync(BUNDLE).find((name) => name.endsWith(".js"));
+  realm.run(readFileSync(`${BUNDLE}/${file}`, "utf8"), "phone.js");
+  callables.AppRegistry?.().runApplication("main", { rootTag: 1, initialProps: {}, fabric: true });
+  return { ...views, failures, restarted, openLink, answer: (label) => dialog(label), end };
+}
+
+type PressButton = (action: string, button: string) => void;
+
+interface ModuleListeners {
+  readonly onFailure: (message: string) => void;
+  readonly onDialog: (buttons: Dialog, press: PressButton) => void;
+}
+
+/** Libraries refuse a native side of another version than their own. */
+function versionOf(library: string): string {
+  return JSON.parse(readFileSync(`node_modules/${library}/package.json`, "utf8")).version;
+}
+
+/** The native modules of React Native and of the libraries that use its kind. */
+function createModules(
+  emit: (event: string, payload: object) => void,
+  { buffer, object }: Realm,
+  { onFailure, onDialog }: ModuleListeners,
+): Readonly<Record<string, object>> {
+  const sockets = new Map<number, WebSocket>();
+  const screen = { width: 390, height: 844, scale: 3, fontScale: 1 };
+  const constants: Readonly<Record<string, object>> = {
+    PlatformConstants: { Version: 35, reactNativeVersion: { major: 0, minor: 86, patch: 3 } },
+    DeviceInfo: { Dimensions: { window: screen, screen } },
+    SourceCode: { scriptURL: "file:///app/index.android.bundle" },
+    I18nManager: { isRTL: false },
+    StatusBarManager: { HEIGHT: 24 },
+    AppState: { initialAppState: "active" },
+  };
+  const modules: Record<string, object> = {
+    Libsodium: { install: () => undefined },
+    QuickBase64: {
+      base64ToArrayBuffer: (text: string) => buffer(Buffer.from(text, "base64")),
+      base64FromArrayBuffer: (bytes: ArrayBuffer, urlSafe: boolean) =>
+        Buffer.from(new Uint8Array(bytes)).toString(urlSafe ? "base64url" : "base64"),
+    },
+    ExceptionsManager: {
+      reportException({ isFatal, message }: { isFatal: boolean; message: string }) {
+        if (isFatal) onFailure(message);
+      },
+    },
+    DialogManagerAndroid: {
+      getConstants: () => ({
+        buttonClicked: "clicked",
+        buttonPositive: "yes",
+        buttonNegative: "no",
+      }),
+      showAlert: (buttons: Dialog, _onError: unknown, onAction: PressButton) =>
+        onDialog(buttons, onAction),
+    },
+    NativeReactNativeFeatureFlagsCxx: createInertModule({}, () => false),
+    NativeMicrotasksCxx: { queueMicrotask },
+    NativeDOMCxx: createInertModule({ linkRootNode: () => ({}) }, () => undefined),
+    NitroModules: { install: () => undefined },
+    WebRTCModule: createWebrtcModule(emit),
+    WebSocketModule: {
+      connect(url: string, _protocols: string[], _options: object, id: number) {
+        const socket = new WebSocket(url);
+        sockets.set(id, socket);
+        socket.on("open", () => emit("websocketOpen", { id, protocol: "" }));
+        socket.on("message", (data) =>
+          emit("websocketMessage", { id, type: "text", data: String(data) }),
+        );
+        socket.on("close", (closeCode, reason) =>
+          emit("websocketClosed", { id, code: closeCode, reason: String(reason) }),
+        );
+        socket.on("error", ({ message }) => emit("websocketFailed", { id, message }));
+      },
+      send: (message: string, id: number) => sockets.get(id)?.send(message),
+      close: (closeCode: number, reason: string, id: number) =>
+        sockets.get(id)?.close(closeCode, reason),
+      addListener() {},
+      removeListeners() {},
+    },
+  };
+  return new Proxy(modules, {
+    get(known, name: string) {
+      if (ABSENT.includes(name)) return undefined;
+      known[name] ??= createInertModule(
+        { getConstants: () => object(constants[name] ?? {}) },
+        async () => null,
+      );
+      return known[name];
+    },
+  });
+}
+
+/** The libraries do without these. */
+const ABSENT = [
+  "EXDevLauncher",
+  "ExponentConstants",
+  "NativePerformanceCxx",
+  "NativeUnimoduleProxy",
+];
+
+/** Takes every call, and always has the same to say. */
+function createInertModule(members: object, answer: () => unknown): object {
+  return new Proxy(members, {
+    get: (known, name) => Reflect.get(known, name) ?? (name === "then" ? undefined : answer),
+  });
+}

@@ -1,0 +1,82 @@
+import { type RTCDataChannel, RTCPeerConnection, type RTCSessionDescription } from "werift";
+import { LOOPBACK_CONNECTION } from "../../dev/platform/pairedComputerLink";
+
+type Emit = (event: string, payload: object) => void;
+
+/** Peer connections, which the phone's library makes and reaches by number. */
+export function createWebrtcModule(emit: Emit) {
+  const connections = new Map<number, RTCPeerConnection>();
+  const channels = new Map<string, RTCDataChannel>();
+
+  function connection(pcId: number): RTCPeerConnection {
+    const found = connections.get(pcId);
+    if (!found) throw new Error(`There is no peer connection ${pcId}.`);
+    return found;
+  }
+
+  function announce(pcId: number, channel: RTCDataChannel) {
+    const reactTag = `channel-${channels.size}`;
+    channels.set(reactTag, channel);
+    channel.stateChanged.subscribe((state) =>
+      emit("dataChannelStateChanged", { reactTag, state, id: channel.id }),
+    );
+    channel.onMessage.subscribe((message) => {
+      const data = Buffer.from(message).toString("base64");
+      emit("dataChannelReceiveMessage", { reactTag, type: "binary", data });
+    });
+    const { label, readyState } = channel;
+    return { peerConnectionId: pcId, reactTag, label, id: -1, ordered: true, readyState };
+  }
+
+  return {
+    addListener() {},
+    removeListeners() {},
+    peerConnectionInit(_configuration: object, pcId: number) {
+      const made = new RTCPeerConnection(LOOPBACK_CONNECTION);
+      connections.set(pcId, made);
+      made.onNegotiationneeded.subscribe(() =>
+        emit("peerConnectionOnRenegotiationNeeded", { pcId }),
+      );
+      made.onIceCandidate.subscribe((candidate) => {
+        const sdp = described(made.localDescription);
+        if (candidate) emit("peerConnectionGotICECandidate", { pcId, candidate, sdp });
+      });
+      made.connectionStateChange.subscribe((connectionState) =>
+        emit("peerConnectionStateChanged", { pcId, connectionState }),
+      );
+      made.signalingStateChange.subscribe((signalingState) =>
+        emit("peerConnectionSignalingStateChanged", { pcId, signalingState }),
+      );
+      made.onDataChannel.subscribe((channel) =>
+        emit("peerConnectionDidOpenDataChannel", { pcId, dataChannel: announce(pcId, channel) }),
+      );
+      return true;
+    },
+    createDataChannel: (pcId: number, label: string) =>
+      announce(pcId, connection(pcId).createDataChannel(label)),
+    async peerConnectionSetLocalDescription(pcId: number) {
+      const made = connection(pcId);
+      const answers = made.signalingState === "have-remote-offer";
+      await made.setLocalDescription(await (answers ? made.createAnswer() : made.createOffer()));
+      return { sdpInfo: described(made.localDescription), transceiversInfo: [] };
+    },
+    async peerConnectionSetRemoteDescription(pcId: number, { type, sdp }: RTCSessionDescription) {
+      await connection(pcId).setRemoteDescription({ type, sdp });
+      return { sdpInfo: { type, sdp }, transceiversInfo: [] };
+    },
+    async peerConnectionAddICECandidate(pcId: number, candidate: { candidate: string }) {
+      await connection(pcId).addIceCandidate({ ...candidate });
+      return described(connection(pcId).remoteDescription);
+    },
+    dataChannelSend: (_pcId: number, reactTag: string, data: string) =>
+      channels.get(reactTag)?.send(Buffer.from(data, "base64")),
+    dataChannelClose: (_pcId: number, reactTag: string) => channels.get(reactTag)?.close(),
+    dataChannelDispose() {},
+    peerConnectionClose: (pcId: number) => void connection(pcId).close(),
+    peerConnectionDispose() {},
+  };
+}
+
+function described(description: RTCSessionDescription | null | undefined): object | undefined {
+  return description ? { type: description.type, sdp: description.sdp } : undefined;
+}
