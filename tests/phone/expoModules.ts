@@ -53,11 +53,17 @@ class SharedObject {
   }
 }
 
+interface Links {
+  /** Started the app. */
+  readonly launchLink: string | null;
+  readonly openLink: (link: string) => void;
+}
+
 /** The global under which the library finds every native module of its kind. */
 export function createExpo(
   realm: Realm,
   { items, engine }: PhoneStorage,
-  openLink: (link: string) => void,
+  { launchLink, openLink }: Links,
 ): object {
   const known: Readonly<Record<string, object>> = {
     ExpoFetchModule: createFetchModule(realm),
@@ -80,7 +86,7 @@ export function createExpo(
     },
     ExponentConstants: { manifest: appConfig, executionEnvironment: "bare" },
     ExpoApplication: { nativeApplicationVersion: appConfig.version },
-    ExpoLinking: { getLinkingURL: () => null },
+    ExpoLinking: { getLinkingURL: () => launchLink },
     ExpoAsset: { downloadAsync: async (url: string) => url },
     ExpoFontLoader: { getLoadedFonts: () => [], loadAsync: async () => undefined },
     FileSystem: { FileSystemFile: SharedObject, FileSystemDirectory: SharedObject },

@@ -46,6 +46,14 @@ test("the app pairs with a computer and starts into the mobile UI that it serves
   expect(await storage.engine.launch()).toContain("Mobile UI from the paired computer");
 });
 
+test("the demo link starts the app into the published mobile UI", async () => {
+  const storage = newStorage();
+  phone = await startPhone(storage, "zanvocode:///review-demo");
+  await vi.waitFor(() => phone.answer("Download"), { timeout: 10_000 });
+  await phone.restarted;
+  expect(await storage.engine.launch()).toContain("Mobile UI from the published feed");
+});
+
 test("a pairing link is followed once the person has agreed", async () => {
   phone = await startPhone(newStorage());
   const offer = await platform.offerPairing();

@@ -33,7 +33,10 @@ type Callable = { emit(event: string, payload: object): void } & {
 
 const BUNDLE = "build/phone-in-node/_expo/static/js/android";
 
-export async function startPhone(storage: PhoneStorage): Promise<Phone> {
+export async function startPhone(
+  storage: PhoneStorage,
+  launchLink: string | null = null,
+): Promise<Phone> {
   const realm = createRealm();
   const { globals } = realm;
   const views = createNativeViews(realm);
@@ -43,7 +46,9 @@ export async function startPhone(storage: PhoneStorage): Promise<Phone> {
   const hybridObjects = createHybridObjects(realm);
   const openLink = (url: string): void => emit("url", { url });
   const failures: unknown[] = [];
-  let dialog: (label: string) => void = () => undefined;
+  let dialog = (_label: string): void => {
+    throw new Error("The device asks nothing.");
+  };
   const modules = createModules(emit, realm, {
     onFailure: (message) => void failures.push(message),
     onDialog(buttons, press) {
@@ -105,7 +110,7 @@ export async function startPhone(storage: PhoneStorage): Promise<Phone> {
     __reanimatedModuleProxy: createInertModule({}, () => false),
     _WORKLETS_VERSION_CPP: versionOf("react-native-worklets"),
     _REANIMATED_VERSION_CPP: versionOf("react-native-reanimated"),
-    expo: createExpo(realm, storage, openLink),
+    expo: createExpo(realm, storage, { launchLink, openLink }),
   });
 
   const file = readdirSync(BUNDLE).find((name) => name.endsWith(".js"));
