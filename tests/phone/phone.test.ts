@@ -31,13 +31,15 @@ async function press(label: string): Promise<void> {
   await vi.waitFor(() => phone.press(label), { timeout: 10_000 });
 }
 
+const fill = (label: string, text: string): Promise<void> =>
+  vi.waitFor(() => phone.fill(label, text), { timeout: 10_000 });
+
 test("the app pairs with a computer and starts into the mobile UI that it serves", async () => {
   const storage = newStorage();
   phone = await startPhone(storage);
   const offer = await platform.offerPairing();
   await press("Pair using code");
-  await shows("Enter pairing code");
-  phone.fill("Pairing code", offer.code);
+  await fill("Pairing code", offer.code);
   await press("Connect");
   await shows("Waiting for approval…");
   await shows(String(await offer.verificationCode()));
@@ -73,8 +75,8 @@ test("an account made on the phone opens with its PIN at the next start", async 
   await press("Run here");
   await press("Get started");
   await press("Require a PIN on this device");
-  phone.fill("Account name", "Ada");
-  await vi.waitFor(() => phone.fill("Create account PIN", "2468"));
+  await fill("Account name", "Ada");
+  await fill("Create account PIN", "2468");
   await press("Create account");
   await shows("recovery key");
   await press("I've saved the key somewhere I can find again.");
@@ -89,7 +91,7 @@ test("an account made on the phone opens with its PIN at the next start", async 
     ["1111", "Account profile unlock failed."],
     ["2468", "Opening Zanvo Zoda…"],
   ] as const) {
-    await vi.waitFor(() => phone.fill("PIN", pin));
+    await fill("PIN", pin);
     await press("Unlock");
     await shows(answer);
   }
