@@ -1,4 +1,4 @@
-import { createElement, type ReactElement, useEffect } from "react";
+import { createElement, type ReactElement, useLayoutEffect } from "react";
 import { View } from "react-native";
 import type { CameraPermission, QrCodeCameraProps } from "./camera.web";
 
@@ -29,7 +29,8 @@ export async function requestCameraPermission(): Promise<CameraPermission> {
 }
 
 export function QrCodeCamera({ onCode, testID }: QrCodeCameraProps): ReactElement {
-  useEffect(() => {
+  // As soon as a test sees the camera, it takes codes.
+  useLayoutEffect(() => {
     reader = onCode;
     return () => {
       reader = null;

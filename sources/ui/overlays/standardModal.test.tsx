@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { layOut } from "@zanvo/zoda/testing/testPage";
 import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
@@ -92,11 +92,14 @@ test.each([
     // The text is in a room that is 100 high and scrolls.
     layOut((element) => (getComputedStyle(element).overflowY === "auto" ? 100 : height));
     draw({ children: <Text>Terms</Text> });
-    await act(() => new Promise((resolve) => setTimeout(resolve, 5)));
-    const close = screen.getByRole("button", { name: "Close Rename" });
-    close.focus();
-    fireEvent.keyDown(close, { key: "Tab", shiftKey: true });
-    expect(document.activeElement?.textContent).toBe(stop);
+    // Heights are told in several steps.
+    await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
+    await waitFor(() => {
+      const close = screen.getByRole("button", { name: "Close Rename" });
+      close.focus();
+      fireEvent.keyDown(close, { key: "Tab", shiftKey: true });
+      expect(document.activeElement?.textContent).toBe(stop);
+    });
     vi.restoreAllMocks();
     vi.unstubAllGlobals();
   },
