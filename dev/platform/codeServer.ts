@@ -4,7 +4,7 @@ import type { Service } from "./serve";
 
 export interface CodeServerOptions {
   /** The account that a request proves to speak for, or null. */
-  readonly accountOf: (request: Request) => string | null | Promise<string | null>;
+  readonly accountOf: (request: Request) => string | null;
   /** Hears of every write. */
   readonly hub: ControlHub;
 }
@@ -72,7 +72,7 @@ export function createCodeServer({ accountOf, hub }: CodeServerOptions): CodeSer
     async fetch(request) {
       const url = new URL(request.url);
       if (!url.pathname.startsWith("/v1/")) return null;
-      const accountId = await accountOf(request);
+      const accountId = accountOf(request);
       return accountId
         ? answer(request, url, accountId)
         : Response.json({ error: "unauthorized" }, { status: 401 });

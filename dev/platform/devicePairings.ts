@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import { encryptBox } from "@zanvo/sync";
 import { createNativeAuthV3Account } from "@zanvo/zoda/authV3/nativeAccount";
 import { AccountProfileVault } from "@zanvo/zoda/authV3/profileVault";
@@ -22,9 +21,9 @@ import {
   type PairableMachine,
 } from "@zanvo/zoda/pairing/devicePairingBundle";
 import * as v from "valibot";
-import { WebSocket } from "ws";
 import type { AccountServer } from "./accountServer";
-import type { Service } from "./serve";
+import { refuse, token } from "./pairingRelay";
+import { provideWebSocket, type Service } from "./serve";
 
 const PAIRING_LIFETIME_MS = 120_000;
 
@@ -194,8 +193,7 @@ export async function offerDevicePairing(
   machine: PairableMachine,
   relayUrl: string,
 ): Promise<PairingOffer> {
-  // Node 20 has no WebSocket of its own.
-  globalThis.WebSocket ??= WebSocket as unknown as typeof globalThis.WebSocket;
+  provideWebSocket();
   setDefaultZanvoZodaHost(hostOf(account, machine));
   const pairing = await createDevicePairing();
   const { pairingId } = pairing;
@@ -258,12 +256,4 @@ function hostOf(account: ComputerAccount, machine: PairableMachine): ZanvoZodaHo
     },
     ui: { accountSession: { accountId, serverUrl } },
   };
-}
-
-function refuse(status: number, message: string): Response {
-  return Response.json({ message }, { status });
-}
-
-function token(bytes: number): string {
-  return randomBytes(bytes).toString("base64url");
 }

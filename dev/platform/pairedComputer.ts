@@ -10,7 +10,6 @@ import {
 } from "@zanvo/zoda/host/multiDevice/pairedSignalingKey";
 import { encodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import type { PairableMachine } from "@zanvo/zoda/pairing/devicePairingBundle";
-import { WebSocket } from "ws";
 import {
   type ComputerChannel,
   createComputerChannel,
@@ -18,7 +17,7 @@ import {
 } from "./pairedComputerChannel";
 import { createExchanges, type Exchanges } from "./pairedComputerExchanges";
 import { createLink, type Link, type Tampering } from "./pairedComputerLink";
-import type { Service } from "./serve";
+import { provideWebSocket, type Service } from "./serve";
 
 export interface PairedComputerOptions {
   /** The account's key, of 32 bytes, which every device of the account holds. */
@@ -58,9 +57,7 @@ interface Phone {
 
 /** Joins the account's signaling room and serves every phone that dials. */
 export async function startPairedComputer(options: PairedComputerOptions): Promise<PairedComputer> {
-  // Node 20 has no WebSocket of its own.
-  globalThis.WebSocket ??= WebSocket as unknown as typeof globalThis.WebSocket;
-
+  provideWebSocket();
   const { accountContentKey, signalingEndpoint, services, serverUrl } = options;
   const machineId = `mach_${randomUUID()}`;
   const signingKey = generateKeyPairSync("ed25519").privateKey;

@@ -147,10 +147,11 @@ function unknownCode(): Response {
   return refuse(404, "This pairing code has expired or is unknown.");
 }
 
-function refuse(status: number, message: string): Response {
+/** The form in which the relay and the account server refuse a step of the pairing. */
+export function refuse(status: number, message: string): Response {
   return Response.json({ message }, { status });
 }
 
-function token(bytes: number): string {
+export function token(bytes: number): string {
   return randomBytes(bytes).toString("base64url");
 }

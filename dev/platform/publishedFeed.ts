@@ -1,7 +1,8 @@
 import { digestOf, type MobileUiRelease, toBytes, withChangedByte } from "./mobileUiRelease";
 import type { Service } from "./serve";
 
-export type FeedObject = "pointer" | "descriptor" | "manifest" | "asset";
+export const FEED_OBJECTS = ["pointer", "descriptor", "manifest", "asset"] as const;
+export type FeedObject = (typeof FEED_OBJECTS)[number];
 
 export interface PublishedFeed extends Service {
   /** Pins the release's own pointer, as a device's acceptance command does. */

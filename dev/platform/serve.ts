@@ -1,8 +1,7 @@
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { Duplex } from "node:stream";
-import { Readable } from "node:stream";
-import { type WebSocket, WebSocketServer } from "ws";
+import { type Duplex, Readable } from "node:stream";
+import { WebSocket, WebSocketServer } from "ws";
 
 /**
  * One service of the local platform. It answers the requests that are its own and gives null for the
@@ -12,7 +11,6 @@ export interface Service {
   fetch?(request: Request): Promise<Response | null> | Response | null;
   /** Takes a WebSocket whose address is its own; false leaves it to the next service. */
   connect?(socket: WebSocket, request: IncomingMessage, url: URL): boolean;
-  close?(): Promise<void> | void;
 }
 
 export interface RunningServer {
@@ -64,7 +62,6 @@ export async function serve(services: readonly Service[], port = 0): Promise<Run
   return {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     async close() {
-      for (const service of services) await service.close?.();
       for (const socket of sockets.clients) socket.terminate();
       await stop(server);
     },
@@ -78,6 +75,11 @@ export async function answer(services: readonly Service[], request: Request): Pr
     if (response) return response;
   }
   return Response.json({ error: "not_found" }, { status: 404 });
+}
+
+/** Node 20 has no WebSocket of its own, and the client's modules look for the browser's. */
+export function provideWebSocket(): void {
+  globalThis.WebSocket ??= WebSocket as unknown as typeof globalThis.WebSocket;
 }
 
 function toRequest(incoming: IncomingMessage): Request {

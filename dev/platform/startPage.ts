@@ -1,5 +1,6 @@
 import type { PairingOffer } from "./devicePairings";
 import { type LocalPlatform, startLocalPlatform } from "./main";
+import { FEED_OBJECTS } from "./publishedFeed";
 import type { Service } from "./serve";
 
 const SLOW_PART_MS = 3000;
@@ -59,7 +60,7 @@ function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPage
     computerServesMobileUi: (value) => platform.setComputerServesMobileUi(value === "true"),
     computerMobileUiIsSpoiled: (value) => platform.computerMobileUi.spoil(value === "true"),
     feedObjectIsSpoiled: (value) =>
-      platform.feed.spoil(SPOILABLE.find((object) => object === value) ?? null),
+      platform.feed.spoil(FEED_OBJECTS.find((object) => object === value) ?? null),
     phoneServerRuns: (value) => platform.setPhoneServerRuns(value === "true"),
   };
 
@@ -83,8 +84,6 @@ function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPage
     },
   };
 }
-
-const SPOILABLE = ["pointer", "descriptor", "manifest", "asset"] as const;
 
 function page(client: string, controls: string): string {
   return `<!doctype html>
@@ -139,7 +138,7 @@ function page(client: string, controls: string): string {
       <label>One changed byte in
         <select data-set="feedObjectIsSpoiled">
           <option value="">nothing</option>
-          ${SPOILABLE.map((object) => `<option>${object}</option>`).join("")}
+          ${FEED_OBJECTS.map((object) => `<option>${object}</option>`).join("")}
         </select>
       </label>
     </section>

@@ -94,17 +94,12 @@ export function pendingMaterial(
     "serverUrl" | "serverIdentity" | "accountId" | "accountName" | "protection"
   >,
 ): AccountSessionMaterial {
-  const { serverUrl, serverIdentity, accountId, accountName, protection } = account;
   return {
-    profileId: `pending:${serverIdentity}`,
-    serverUrl,
-    serverIdentity,
-    accountId,
-    accountName,
+    ...account,
+    profileId: `pending:${account.serverIdentity}`,
     signingSeed: encodeBase64(device.signingSeed),
     signingPublicKey: device.signingPublicKey,
     accountContentKey: encodeBase64(contentKey),
-    protection,
   };
 }
 

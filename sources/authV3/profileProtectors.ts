@@ -27,6 +27,7 @@ import {
  * A profile's unlock key is never stored as it is. Its primary protector wraps it under a key of the
  * device, of a PIN or of a passkey; a profile with a PIN may have a second, biometric one.
  */
+
 export type ProfileStorage = SecureStore;
 
 const DEVICE_KEY_ITEM = "zanvo.auth-v3.device-key.";

@@ -80,7 +80,7 @@ export class AccountProfileVault {
     const records = await Promise.all(profileIds.map((profileId) => this.readRecord(profileId)));
     return records
       .filter((record) => record !== null)
-      .map(({ header }) => ({ ...header }))
+      .map(({ header }) => header)
       .sort((one, other) => other.updatedAt - one.updatedAt);
   }
 
@@ -199,7 +199,7 @@ export class AccountProfileVault {
     if (typeof profileId !== "string" || typeof at !== "number") return null;
     if (at > now || now - at > REOPEN_AFTER_RESTART_MS) return null;
     const record = await this.readRecord(profileId);
-    return record?.header.protection === "device" ? { ...record.header } : null;
+    return record?.header.protection === "device" ? record.header : null;
   }
 
   async selectProfile(profileId: string): Promise<void> {
@@ -262,7 +262,7 @@ export class AccountProfileVault {
       wipe(unlockKey);
       throw error;
     }
-    return this.open(new UnlockedAccountProfile({ ...header }, { ...profile.secrets }, unlockKey));
+    return this.open(new UnlockedAccountProfile(header, { ...profile.secrets }, unlockKey));
   }
 
   private recordUnlock(profileId: string, unlockKey: Uint8Array): Promise<UnlockedAccountProfile> {

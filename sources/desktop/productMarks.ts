@@ -157,13 +157,11 @@ export const productMarks: Readonly<Record<AppBrand, ProductMark>> = {
   },
 };
 
-const routedMarks = (Object.entries(productMarks) as [AppBrand, ProductMark][])
-  .filter(([, mark]) => mark.route !== "")
-  .map(([brand, mark]) => ({ brand, pattern: new RegExp(mark.route) }));
-
 /** The brand of the product that owns the path, "zoda" where no other does. */
 export function appBrandForPath(path: string): AppBrand {
-  return routedMarks.find(({ pattern }) => pattern.test(path))?.brand ?? "zoda";
+  const brands = Object.keys(productMarks) as AppBrand[];
+  const owns = ({ route }: ProductMark) => route !== "" && new RegExp(route).test(path);
+  return brands.find((brand) => owns(productMarks[brand])) ?? "zoda";
 }
 
 function lines(colors: readonly string[], ...ends: readonly Line[]): readonly ProductMarkStroke[] {

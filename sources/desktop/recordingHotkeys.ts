@@ -1,4 +1,4 @@
-import { hasControlCharacters } from "@zanvo/zoda/lib/records";
+import { isBoundedText } from "@zanvo/zoda/lib/records";
 import * as v from "valibot";
 
 const recordingHotkeyAction = v.picklist(["startStop", "pauseResume"]);
@@ -83,10 +83,5 @@ export async function runRecordingHotkey(
 }
 
 function shellText(maximum: number) {
-  return v.pipe(
-    v.string(),
-    v.minLength(1),
-    v.maxLength(maximum),
-    v.check((text) => !hasControlCharacters(text) && !/[\u0080-\u009f]/.test(text)),
-  );
+  return v.custom<string>((text) => isBoundedText(text, maximum) && !/[\u0080-\u009f]/.test(text));
 }

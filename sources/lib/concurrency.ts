@@ -4,6 +4,8 @@ export interface SharedOperations<Key, Result> {
   pending(key: Key): Promise<Result> | undefined;
   /** Later callers start anew; those already waiting keep their promise. */
   forget(key: Key): void;
+  /** Those of the running operations. */
+  keys(): Iterable<Key>;
 }
 
 export function createSharedOperations<Key, Result>(): SharedOperations<Key, Result> {
@@ -24,6 +26,7 @@ export function createSharedOperations<Key, Result>(): SharedOperations<Key, Res
     forget: (key) => {
       running.delete(key);
     },
+    keys: () => running.keys(),
   };
 }
 

@@ -20,6 +20,11 @@ export interface MobileUpdateAnswer {
 
 const BASE = "http://127.0.0.1";
 
+/** The path of an asset, with its runtime version and its digest. */
+export const ASSET_PATH = new RegExp(
+  `^${MOBILE_UPDATES_PATH_PREFIX}/assets/([^/?]+)/([0-9a-f]{64})$`,
+);
+
 /** The path and query that the request comes down to; fails when that lies outside the update route. */
 export function validatedBackendPath(pathAndQuery: string): string {
   if (!pathAndQuery.startsWith("/")) {

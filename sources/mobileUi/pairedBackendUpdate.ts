@@ -10,7 +10,6 @@ import { updateEngine } from "@zanvo/zoda/platform/updateEngine";
 import type { MobileUiDownloadHandle } from "./mobileUiDownload";
 import {
   createVerifiedMobileUiUpdate,
-  mobileUiUpdateSourceMatches,
   type PairedBackendSource,
   readVerifiedMobileUiUpdate,
   recordVerifiedMobileUiUpdate,
@@ -69,12 +68,8 @@ export function applyPairedBackendMobileUpdate(
 
 /** Fails unless the UI that runs was accepted from this server. */
 export async function assertCurrentPairedMobileUiSource(serverIdentity: string): Promise<void> {
-  const source = pairedSource(serverIdentity);
-  const launch = await verifyRunningMobileUi(source);
-  if (
-    launch.status !== "verified" ||
-    !mobileUiUpdateSourceMatches(launch.registration.source, source)
-  ) {
+  const launch = await verifyRunningMobileUi(pairedSource(serverIdentity));
+  if (launch.status !== "verified") {
     throw new Error(
       "This cached mobile UI came from a different update source. Reopen Zanvo Zoda from the pairing shell while the selected backend is available.",
     );

@@ -3,6 +3,7 @@ import { concatBytes } from "@zanvo/zoda/lib/bytes";
 import { ENGINE_HEADER_PREFIX } from "@zanvo/zoda/platform/updateProtocol";
 import type { MobileUiDownloadMeter } from "./mobileUiDownload";
 import {
+  ASSET_PATH,
   MOBILE_UPDATES_PATH_PREFIX,
   type MobileUpdateAnswer,
   type MobileUpdateBridgeRequest,
@@ -15,7 +16,6 @@ export type PairedBridgeAgent = Pick<NativeAccountSessionAgent, "authorizedFetch
 
 const PAIRED_ASSET_PART_BYTES = 1_048_576;
 const ASSET_SIZE_HEADER = "x-zanvo-asset-size";
-const ASSET_PATH = new RegExp(`^${MOBILE_UPDATES_PATH_PREFIX}/assets/[^/?]+/([0-9a-f]{64})$`);
 
 /** Beside the engine's own headers. The endpoint's token stays on the phone. */
 const REQUEST_HEADERS = ["accept", "if-none-match", "range"];
@@ -42,7 +42,7 @@ export function createPairedBridgeHandler(
       offer ??= await readAnswer(await fetchPath(path));
       return offer;
     }
-    const assetKey = ASSET_PATH.exec(path)?.[1];
+    const assetKey = ASSET_PATH.exec(path)?.[2];
     if (transfer && assetKey && method === "GET" && headers.range === undefined) {
       return fetchPairedAssetInParts(assetKey, path, fetchPath, transfer);
     }

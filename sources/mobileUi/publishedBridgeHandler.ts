@@ -7,6 +7,7 @@ import {
 } from "@zanvo/zoda/platform/updateProtocol";
 import type { MobileUiDownloadMeter } from "./mobileUiDownload";
 import {
+  ASSET_PATH,
   MOBILE_UPDATES_PATH_PREFIX,
   type MobileUpdateAnswer,
   type MobileUpdateBridgeRequest,
@@ -36,8 +37,6 @@ export interface PublishedBridgeHandlerOptions extends PublishedMobileUiFeedOpti
 export type PublishedBridgeHandler = (
   request: MobileUpdateBridgeRequest,
 ) => Promise<MobileUpdateAnswer>;
-
-const ASSET_PATH = new RegExp(`^${MOBILE_UPDATES_PATH_PREFIX}/assets/([^/]+)/([0-9a-f]{64})$`);
 
 /** Serves one published release to the update engine. Without a snapshot it loads the feed itself, once. */
 export function createPublishedMobileUiBridgeHandler(

@@ -9,6 +9,7 @@ import {
   assertManifest,
   assertPointer,
   type FeedPin,
+  MAX_DOCUMENT_BYTES,
   type MobileUiFeedPointer,
   type MobileUiReleaseAsset,
   type MobileUiReleaseDescriptor,
@@ -25,7 +26,6 @@ import {
 /** The one place that published releases come from. */
 export const MOBILE_UI_PACKAGES_ORIGIN = new URL(buildSettings.packagesOrigin).origin;
 
-const MAX_DOCUMENT_BYTES = 1_048_576;
 const MAX_CANDIDATE_POINTER_BYTES = 65_536;
 const DOCUMENT_ACCEPT = `application/json, ${MANIFEST_MEDIA_TYPE}, application/octet-stream`;
 

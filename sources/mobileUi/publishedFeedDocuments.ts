@@ -17,7 +17,7 @@ import {
 export const MOBILE_UI_FEED_SCHEMA = "zanvo.mobile-ui.feed.v1";
 const RELEASE_SCHEMA = "zanvo.mobile-ui.release.v1";
 export const MAX_MOBILE_UI_ASSET_BYTES = 100_663_296;
-const MAX_PINNED_DOCUMENT_BYTES = 1_048_576;
+export const MAX_DOCUMENT_BYTES = 1_048_576;
 
 const MANIFEST_SIGNATURE = /^sig="[A-Za-z0-9+/=]+", keyid="main"$/;
 const MEDIA_TYPE =
@@ -109,7 +109,7 @@ export function assertPointer(
     throw new Error("The public mobile UI feed identity is invalid.");
   }
   const pinned = Math.max(pointer.descriptor.sizeBytes, pointer.manifest.sizeBytes);
-  if (pinned > MAX_PINNED_DOCUMENT_BYTES) {
+  if (pinned > MAX_DOCUMENT_BYTES) {
     throw new Error("A public mobile UI feed document is too large.");
   }
 }

@@ -85,9 +85,7 @@ export async function withCancellation<Result>(
   attempt: (cancellation: AttemptCancellation) => Promise<Result>,
 ): Promise<Result> {
   const linked = linkAbort([signal, download?.cancelSignal]);
-  const check = (): void => {
-    if (signal?.aborted) throw updateCancelled();
-  };
+  const check = (): void => throwIfCancelled(signal);
   try {
     const meter = createMobileUiDownloadMeter({ ...download, cancelSignal: linked.signal });
     return await attempt({ check, meter });
@@ -169,11 +167,8 @@ export function createAttemptSlot<Result>(onOther: () => void = () => undefined)
     signal: AbortSignal | undefined,
     start: () => Promise<Result>,
   ): Promise<Result> => {
-    const throwIfCancelled = (): void => {
-      if (signal?.aborted) throw updateCancelled();
-    };
     for (;;) {
-      throwIfCancelled();
+      throwIfCancelled(signal);
       if (!running) break;
       const { signal: owner, result } = running;
       const isShared = running.key === key && !owner?.aborted;
@@ -186,7 +181,7 @@ export function createAttemptSlot<Result>(onOther: () => void = () => undefined)
       }
     }
     const result = inTurn(() => {
-      throwIfCancelled();
+      throwIfCancelled(signal);
       return start();
     }).finally(() => {
       running = null;
@@ -196,6 +191,6 @@ export function createAttemptSlot<Result>(onOther: () => void = () => undefined)
   };
 }
 
-function updateCancelled(): Error {
-  return abortError("The mobile UI update was cancelled.");
+function throwIfCancelled(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw abortError("The mobile UI update was cancelled.");
 }

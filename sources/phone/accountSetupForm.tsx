@@ -16,7 +16,7 @@ export interface AccountSetupFormProps extends NewProfileHandlers {
   readonly onOpenRunHere?: () => Promise<void>;
   /** From true until false, or until the new profile is open, nothing may take the form's place. */
   readonly onRecoveryKeyPending?: (isPending: boolean) => void;
-  /** A pairing link, claimed as soon as the form opens. */
+  /** A pairing link, about which the form asks as soon as it opens. */
   readonly initialPairingPayload?: string | undefined;
   /** The way to the computer that is open at first. */
   readonly initialConnectChannel?: PairingChannel;

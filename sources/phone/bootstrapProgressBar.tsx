@@ -1,35 +1,20 @@
-import { isNativeBuild } from "@zanvo/zoda/platform/target";
-import {
-  useIndicatorLoop,
-  useReducedMotionPreference,
-} from "@zanvo/zoda/ui/motion/motionPrimitives";
+import { useReducedMotionPreference } from "@zanvo/zoda/ui/motion/motionPrimitives";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, useState } from "react";
+import type { ReactElement } from "react";
 import { Animated, Easing, StyleSheet, View } from "react-native";
+import { useCycle } from "./indicatorParts";
 
 const PASS_MS = 1250;
 /** From before the track to behind it. */
-const PASS = [-110, 205] as const;
+const PASS = [-110, 205];
+const slowAtBothEnds = Easing.inOut(Easing.cubic);
 
 /** Says that something goes on, and not how far it is. */
 export function BootstrapProgressBar(): ReactElement {
   const { accent, fill } = useZodaTheme();
-  const isStill = useReducedMotionPreference();
-  const [offset] = useState(() => new Animated.Value(PASS[0]));
-  useIndicatorLoop(() => {
-    offset.setValue(PASS[0]);
-    if (isStill) return null;
-    return Animated.loop(
-      Animated.timing(offset, {
-        toValue: PASS[1],
-        duration: PASS_MS,
-        easing: Easing.inOut(Easing.cubic),
-        useNativeDriver: isNativeBuild,
-        isInteraction: false,
-      }),
-    );
-  }, [offset, isStill]);
+  const time = useCycle(PASS_MS, useReducedMotionPreference(), slowAtBothEnds);
+  const translateX = time.interpolate({ inputRange: [0, 1], outputRange: PASS });
   return (
     <View
       accessible
@@ -39,7 +24,7 @@ export function BootstrapProgressBar(): ReactElement {
       style={[styles.track, { backgroundColor: fill }]}
     >
       <Animated.View
-        style={[styles.bar, { backgroundColor: accent, transform: [{ translateX: offset }] }]}
+        style={[styles.bar, { backgroundColor: accent, transform: [{ translateX }] }]}
       />
     </View>
   );

@@ -148,12 +148,6 @@ export function ConnectAccountForm({
     onCancel();
   }
 
-  /** Every action of the screen that may lead to a pairing tells the owner first. */
-  const after = (action: () => void) => (): void => {
-    onBeginPairing();
-    action();
-  };
-
   return (
     <NativeDeviceConnectScreen
       busy={busy}
@@ -176,20 +170,19 @@ export function ConnectAccountForm({
         })
       }
       onChangeCloudZoda={setPairingZoda}
-      onCloud={after(() => {
+      onCloud={() => {
         setShowsPairingZoda(true);
         setChannel("cloud");
         setStatus(null);
         end();
-      })}
-      onCloseCloud={after(showWays)}
-      onRedeemCloud={after(() => redeem(pairingZoda))}
+      }}
+      onCloseCloud={showWays}
+      onRedeemCloud={() => redeem(pairingZoda)}
       onScanZoda={(scanned) => {
-        onBeginPairing();
         setPairingZoda(scanned);
         redeem(scanned);
       }}
-      onWifi={after(findOnWifi)}
+      onWifi={findOnWifi}
     />
   );
 }

@@ -3,14 +3,12 @@ import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
 import { describeLaunchedMobileUi } from "@zanvo/zoda/mobileUi/launchedMobileUi";
 import { mountAppRoot } from "@zanvo/zoda/platform/appRoot";
 import { startMobileUi } from "@zanvo/zoda/platform/updateEngine";
-import { installWebrtcGlobals } from "@zanvo/zoda/platform/webrtc";
 import { installSafeWebFontLoader } from "@zanvo/zoda/ui/controls/safeFontLoader";
 import { startWithThemePref } from "@zanvo/zoda/ui/theme/zodaThemePreference";
 import { enableScreens } from "react-native-screens";
 import { EmbeddedMobileRoot } from "./embeddedMobileRoot";
 import { followPairingLinks } from "./pairingLink";
 
-installWebrtcGlobals();
 installSafeWebFontLoader();
 enableScreens();
 startWithThemePref();

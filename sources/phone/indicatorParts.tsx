@@ -6,6 +6,7 @@ import { type ReactElement, type ReactNode, useState } from "react";
 import {
   Animated,
   Easing,
+  type EasingFunction,
   type StyleProp,
   StyleSheet,
   Text,
@@ -46,8 +47,12 @@ export const announcedAsLoading = {
   "aria-label": "Loading",
 } as const;
 
-/** Goes evenly from 0 to 1 and starts again, for as long as it is shown. It rests at 0 when `still`. */
-export function useCycle(duration: number, still = false): Animated.Value {
+/** Goes from 0 to 1 and starts again, for as long as it is shown. It rests at 0 when `still`. */
+export function useCycle(
+  duration: number,
+  still = false,
+  easing: EasingFunction = Easing.linear,
+): Animated.Value {
   const [time] = useState(() => new Animated.Value(0));
   useIndicatorLoop(() => {
     time.setValue(0);
@@ -56,12 +61,12 @@ export function useCycle(duration: number, still = false): Animated.Value {
       Animated.timing(time, {
         toValue: 1,
         duration,
-        easing: Easing.linear,
+        easing,
         useNativeDriver: isNativeBuild,
         isInteraction: false,
       }),
     );
-  }, [time, duration, still]);
+  }, [time, duration, still, easing]);
   return time;
 }
 

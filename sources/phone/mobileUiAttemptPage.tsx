@@ -1,9 +1,7 @@
 import { MobileUiDownloadStatus } from "@zanvo/zoda/mobileUi/mobileUiDownloadStatus";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
-import { useWindowInsets } from "@zanvo/zoda/ui/overlays/windowInsets";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
-import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import { type ReactElement, type ReactNode, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
@@ -11,7 +9,7 @@ import { BootstrapProgressBar } from "./bootstrapProgressBar";
 import type { MobileUiBootstrap } from "./mobileUiBootstrap";
 import { SetupPage, setupText } from "./setupPage";
 import { PrimaryButton } from "./setupPieces";
-import { StartupFooter } from "./startupFooter";
+import { StartupPageFooter } from "./startupFooter";
 import { StartupCenter, ZanvoStartupLoadingIndicator } from "./startupVisuals";
 
 /** A failure text that is no longer than this and shows already has no details to offer. */
@@ -24,16 +22,13 @@ export function MobileUiAttemptPage({
   readonly bootstrap: MobileUiBootstrap;
 }): ReactElement {
   const { background } = useZodaTheme();
-  const { bottom } = useWindowInsets();
   const { error, isDownloadOffered } = bootstrap;
   if (isDownloadOffered) return <DownloadOffer {...bootstrap} />;
   if (error !== null) return <Failure {...bootstrap} error={error} />;
   return (
     <View style={[styles.page, { backgroundColor: background }]}>
       <Opening {...bootstrap} />
-      <View style={[styles.footer, { paddingBottom: Math.max(bottom + SPACING.xl, 48) }]}>
-        <StartupFooter />
-      </View>
+      <StartupPageFooter />
     </View>
   );
 }
@@ -149,5 +144,4 @@ const styles = StyleSheet.create({
   centred: { alignSelf: "center" },
   divider: { width: "100%", height: 1 },
   details: { ...Typography.text(FONT_SIZES.sm), lineHeight: 20, width: "100%" },
-  footer: { marginTop: "auto", paddingHorizontal: SPACING["4xl"] },
 });

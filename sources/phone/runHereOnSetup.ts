@@ -21,6 +21,7 @@ import {
 } from "@zanvo/zoda/mobileUi/pendingRunHereIntent";
 import { targetCompanion } from "@zanvo/zoda/platform/targetCompanion";
 import { useEffect } from "react";
+import { lockAgain } from "./lockAgain";
 
 /** What Run here reads and changes of the phone's setup screen. */
 export interface RunHereState {
@@ -241,9 +242,4 @@ function outcomeOf(readiness: RunHereReadiness): Partial<RunHereState> {
 
 function cleared(profile: AccountProfileHeader): Partial<RunHereState> {
   return { selectedProfile: profile, runHereReadyProfileId: profile.profileId };
-}
-
-/** Unless another profile has been opened in the meantime. */
-function lockAgain(unlocked: UnlockedAccountProfile): void {
-  if (nativeAccountProfileVault.getUnlockedProfile() === unlocked) nativeAccountProfileVault.lock();
 }

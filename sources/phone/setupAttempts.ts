@@ -5,6 +5,7 @@ import {
 } from "@zanvo/zoda/authV3/profileVault";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { useEffect, useRef, useState } from "react";
+import { lockAgain } from "./lockAgain";
 
 /** Whether somebody still waits for what an attempt brings. */
 export type IsCurrent = () => boolean;
@@ -76,7 +77,6 @@ export async function openNewProfile(
     onUnlocked(unlocked);
     return;
   }
-  // They may have opened another profile since.
-  if (vault.getUnlockedProfile() === unlocked) vault.lock();
+  lockAgain(unlocked);
   onProfilesChanged();
 }

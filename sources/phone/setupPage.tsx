@@ -1,14 +1,13 @@
 import { useKeyboardHeight } from "@zanvo/zoda/platform/keyboard";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { themedStyles } from "@zanvo/zoda/ui/controls/themedStyles";
-import { useWindowInsets } from "@zanvo/zoda/ui/overlays/windowInsets";
 import { ZODA_THEME } from "@zanvo/zoda/ui/theme/zodaTheme";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import type { ReactElement, ReactNode } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
-import { StartupFooter } from "./startupFooter";
+import { StartupPageFooter } from "./startupFooter";
 
 const COLUMN_WIDTH = 354;
 /** Enough for most pages with a notice on them: one that comes does not push away what was pressed. */
@@ -26,7 +25,6 @@ export function SetupPage({
   readonly testID?: string;
 }): ReactElement {
   const { background } = useZodaTheme();
-  const { bottom } = useWindowInsets();
   const { height } = useWindowSize();
   const keyboardHeight = useKeyboardHeight();
   const room = height - keyboardHeight - SPACE_ABOVE - SPACE_BELOW - FOOTER_HEIGHT;
@@ -37,9 +35,7 @@ export function SetupPage({
         <View testID={testID} style={styles.main}>
           <View style={[styles.column, { minHeight }]}>{children}</View>
         </View>
-        <View style={[styles.footer, { paddingBottom: Math.max(bottom + SPACING.xl, 48) }]}>
-          <StartupFooter />
-        </View>
+        <StartupPageFooter />
       </ScrollView>
     </View>
   );
@@ -76,7 +72,6 @@ const styles = StyleSheet.create({
     paddingHorizontal: SPACING["4xl"],
     paddingBottom: SPACE_BELOW,
   },
-  footer: { paddingHorizontal: SPACING["4xl"] },
   column: {
     width: "100%",
     maxWidth: COLUMN_WIDTH,

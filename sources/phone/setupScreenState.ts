@@ -8,7 +8,7 @@ export interface SetupState extends RunHereState {
   readonly removeCandidateId: string | null;
   /** The profile that was open before the last restart has not had its try yet. */
   readonly reopenPending: boolean;
-  /** To be claimed by the connect form when it opens. */
+  /** For the connect form, which asks about it when it opens. */
   readonly pendingPairingLink: string | null;
   /** Counts the links that came. */
   readonly pairingLinkGeneration: number;

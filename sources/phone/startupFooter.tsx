@@ -1,9 +1,20 @@
 import { startupVersionLabel } from "@zanvo/zoda/gate/appVersion";
+import { useWindowInsets } from "@zanvo/zoda/ui/overlays/windowInsets";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
+
+/** The line at the lower edge of a start-up page, clear of the device's own bar. */
+export function StartupPageFooter(): ReactElement {
+  const { bottom } = useWindowInsets();
+  return (
+    <View style={[styles.pageFooter, { paddingBottom: Math.max(bottom + SPACING.xl, 48) }]}>
+      <StartupFooter />
+    </View>
+  );
+}
 
 /** The last line of the phone's start-up pages: the product and its version. */
 export function StartupFooter(): ReactElement {
@@ -27,6 +38,7 @@ export function StartupFooter(): ReactElement {
 }
 
 const styles = StyleSheet.create({
+  pageFooter: { marginTop: "auto", paddingHorizontal: SPACING["4xl"] },
   row: {
     width: "100%",
     flexDirection: "row",

@@ -3,6 +3,7 @@ import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
 import type { AccountProfileHeader, ProfileProtection } from "@zanvo/zoda/authV3/profileRecords";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/profileVault";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { lockAgain } from "./lockAgain";
 import { needsRunHere, openRunHere } from "./runHereOnSetup";
 import type { SetupScreen, SetupState } from "./setupScreenState";
 
@@ -64,7 +65,7 @@ export async function unlockProfile(
     const unlocked = await vault.unlock({ profileId, pin, useBiometric });
     if (enableBiometric) await vault.enableBiometricQuickUnlock(unlocked);
     if (screen.isOpen) screen.onUnlocked(unlocked);
-    else if (vault.getUnlockedProfile() === unlocked) vault.lock();
+    else lockAgain(unlocked);
   } catch (error) {
     if (screen.isOpen) vault.lock();
     screen.change({ errorMessage: messageOf(error), busy: false });

@@ -1,4 +1,4 @@
-import { concatBytes, decodeBase64, encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { concatBytes, decodeBase64, encodeBase64, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 import { randomBytes } from "./crypto";
 import { subtle } from "./subtle";
 
@@ -25,7 +25,7 @@ export async function openAesGcmKey(keyText: string): Promise<AesGcmKey> {
   const material = decodeBase64(keyText);
   if (material?.length !== 32) throw new Error("The encryption key is invalid.");
   const key = await subtle.importKey("raw", material, "AES-GCM", false, ["encrypt", "decrypt"]);
-  material.fill(0);
+  wipe(material);
   const decoder = new TextDecoder();
 
   async function seal(plaintext: string): Promise<Bytes> {

@@ -6,6 +6,7 @@
  */
 import { x25519 } from "@noble/curves/ed25519.js";
 import { sha256 as sha256Now } from "@noble/hashes/sha2.js";
+import { encodeHex } from "@zanvo/zoda/lib/bytes";
 import { secureRandomBytes as randomBytes, sodium } from "./sodium";
 import { argon2id, type PasswordHash, subtle } from "./subtle";
 
@@ -31,8 +32,7 @@ export function randomUuid(): string {
   const bytes = randomBytes(16);
   bytes[6] = ((bytes[6] as number) & 0x0f) | 0x40;
   bytes[8] = ((bytes[8] as number) & 0x3f) | 0x80;
-  const digits = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
-  return digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, "$1-$2-$3-$4-$5");
+  return encodeHex(bytes).replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, "$1-$2-$3-$4-$5");
 }
 
 /** Ed25519. The private key is the 64-byte form: the seed followed by the public key. */

@@ -1,4 +1,4 @@
-import { decodeUtf8, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { concatBytes, decodeUtf8, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 
 /** Small secrets that the device keeps. `get` answers null when the item, or the key that sealed it, is gone. */
 export interface SecureStore {
@@ -38,9 +38,7 @@ export function openSecureStore(service = ""): SecureStore {
         await sealingKey(),
         encodeUtf8(value),
       );
-      const sealed = new Uint8Array(NONCE_BYTES + ciphertext.byteLength);
-      sealed.set(iv);
-      sealed.set(new Uint8Array(ciphertext), NONCE_BYTES);
+      const sealed = concatBytes(iv, new Uint8Array(ciphertext));
       await request("items", "readwrite", (store) => store.put(sealed, itemKey(key)));
     },
     async remove(key) {

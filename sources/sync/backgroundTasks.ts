@@ -1,6 +1,7 @@
 import { activeAccountId, getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { discardResponseBody, zanvoZodaFetch } from "@zanvo/zoda/host/http";
+import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { createStore } from "@zanvo/zoda/lib/store";
@@ -45,9 +46,9 @@ const WORKFLOW_RUN = "workflow.run";
 const store = createStore(emptySnapshot({ accountId: null, runtimeEpoch: 0 }), {
   throwListenerFailures: true,
 });
+const refreshes = createSharedOperations<Owner, void>();
 let tasks: Tasks = new Map();
 let owner = currentOwner();
-let refresh: Promise<void> | null = null;
 
 export const subscribeBackgroundTasks = store.subscribe;
 
@@ -72,14 +73,7 @@ export function setBackgroundTaskRealtimeConnected(realtimeConnected: boolean): 
 
 /** Never fails: what went wrong stands in the snapshot. Callers share a running refresh. */
 export async function refreshBackgroundTasks(): Promise<void> {
-  if (!scopeIsSignedIn()) return;
-  if (!refresh) {
-    const started = readTasks().finally(() => {
-      if (refresh === started) refresh = null;
-    });
-    refresh = started;
-  }
-  await refresh;
+  if (scopeIsSignedIn()) await refreshes.run(owner, readTasks);
 }
 
 /** Takes a control event of the server. False when it concerns no background task. */
@@ -113,10 +107,8 @@ export function removeBackgroundTask(id: string): void {
 
 async function readTasks(): Promise<void> {
   const baseline = tasks;
-  const { scope } = store.getSnapshot();
   const readFor = owner;
-  const isCurrent = (): boolean =>
-    scopeIsSignedIn() && owner === readFor && store.getSnapshot().scope === scope;
+  const isCurrent = (): boolean => scopeIsSignedIn() && owner === readFor;
   publish({ loading: baseline.size === 0, error: null });
   try {
     const rows = await fetchTaskRows();
@@ -219,10 +211,10 @@ function dropTasksOfEarlierOwner(): void {
   if (!isSame) startAnew(store.getSnapshot().scope);
 }
 
+/** Makes a new owner even for the same account, so that a refresh still under way is neither shared nor taken. */
 function startAnew(scope: BackgroundTaskScope): void {
   owner = currentOwner();
   tasks = new Map();
-  refresh = null;
   store.set(emptySnapshot(scope));
 }
 

@@ -1,5 +1,7 @@
+import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
+
 /** Reads that are running now. Those of one reader and path share a single request. */
-const reads = new Map<string, Promise<unknown>>();
+const reads = createSharedOperations<string, unknown>();
 
 const SEPARATOR = "\0";
 
@@ -9,22 +11,12 @@ export function coalesceInFlight<Result>(
   path: string,
   read: () => Promise<Result>,
 ): Promise<Result> {
-  const key = `${reader}${SEPARATOR}${path}`;
-  const running = reads.get(key);
-  if (running) return running as Promise<Result>;
-
-  const started = read();
-  reads.set(key, started);
-  const settle = (): void => {
-    if (reads.get(key) === started) reads.delete(key);
-  };
-  started.then(settle, settle);
-  return started;
+  return reads.run(`${reader}${SEPARATOR}${path}`, read) as Promise<Result>;
 }
 
 /** Later callers of exactly this path read anew; those already waiting keep their answer. */
 export function invalidateInFlight(path: string): void {
   for (const key of reads.keys()) {
-    if (key.endsWith(`${SEPARATOR}${path}`)) reads.delete(key);
+    if (key.endsWith(`${SEPARATOR}${path}`)) reads.forget(key);
   }
 }

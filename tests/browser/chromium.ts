@@ -1,4 +1,4 @@
-import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import { type Browser, chromium, type Page } from "playwright-core";
 import { findChromium } from "../../tools/setup.mjs";
 
 /** Chromium as the phone: WebRTC is allowed on the loopback address, where all its traffic stays. */
@@ -23,7 +23,7 @@ export async function launchChromium(): Promise<Browser> {
 export async function openPhone(
   browser: Browser,
   address: string,
-): Promise<{ context: BrowserContext; page: Page; failures: string[] }> {
+): Promise<{ page: Page; failures: string[] }> {
   const context = await browser.newContext({
     viewport: { width: 390, height: 844 },
     hasTouch: true,
@@ -33,5 +33,5 @@ export async function openPhone(
   const failures: string[] = [];
   page.on("pageerror", (error) => failures.push(error.message));
   await page.goto(address);
-  return { context, page, failures };
+  return { page, failures };
 }

@@ -87,8 +87,10 @@ export function createExpo(
     ExponentConstants: { manifest: appConfig, executionEnvironment: "bare" },
     ExpoApplication: { nativeApplicationVersion: appConfig.version },
     ExpoLinking: { getLinkingURL: () => launchLink },
+    ExpoCamera: {},
     ExpoAsset: { downloadAsync: async (url: string) => url },
     ExpoFontLoader: { getLoadedFonts: () => [], loadAsync: async () => undefined },
+    ExpoFontUtils: {},
     FileSystem: { FileSystemFile: SharedObject, FileSystemDirectory: SharedObject },
     ZanvoMobileUpdatesBridge: {
       ...loopbackEndpoint,
@@ -104,11 +106,10 @@ export function createExpo(
       open: async () => openLink("zanvocode:///run-here"),
     },
   };
-  const modules: Record<string, object | undefined> = {};
+  const modules: Record<string, object> = {};
   for (const [name, members] of Object.entries(known)) {
     modules[name] = Object.assign(new SharedObject(), members);
   }
-  for (const name of ["ExpoCamera", "ExpoFontUtils"]) modules[name] = new SharedObject();
   return {
     EventEmitter: SharedObject,
     NativeModule: SharedObject,

@@ -15,7 +15,7 @@ interface View {
 type DispatchEvent = (handle: object, event: string, payload: object) => void;
 
 export interface NativeViews {
-  /** What React Native draws with. */
+  /** What React Native draws with, as far as it matters here. */
   readonly manager: object;
   /** Every text on the screen, in its order. */
   texts(): string[];
@@ -79,7 +79,7 @@ export function createNativeViews({ object }: Realm): NativeViews {
   };
 
   return {
-    manager: new Proxy(manager, { get: (known, name) => Reflect.get(known, name) ?? (() => null) }),
+    manager,
     texts: () => [...screens.values()].flat().flatMap(textsOf),
     press(label) {
       const view = views().find((found) => isButton(found) && isCalled(found, label));

@@ -24,12 +24,13 @@ export interface Phone extends Pick<NativeViews, "texts" | "press" | "fill"> {
 
 interface Dialog {
   readonly buttonPositive?: string;
-  readonly buttonNegative?: string;
 }
 
-type Callable = { emit(event: string, payload: object): void } & {
+/** What the platform calls of the app's own modules. */
+interface Callable {
+  emit(event: string, payload: object): void;
   runApplication(name: string, parameters: object): void;
-};
+}
 
 const BUNDLE = "build/phone-in-node/_expo/static/js/android";
 
@@ -100,7 +101,7 @@ export async function startPhone(
     },
     __turboModuleProxy: findModule,
     nativeModuleProxy: new Proxy({}, { get: (_, name) => findModule(String(name)) }),
-    nativeFabricUIManager: views.manager,
+    nativeFabricUIManager: createInertModule(views.manager, () => null),
     nativeLoggingHook: () => undefined,
     NitroModulesProxy: {
       version: versionOf("react-native-nitro-modules"),

@@ -1,10 +1,9 @@
 import { encodeBase64Url, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
-import { preparePairedSignalingAuth } from "./pairedSignalingAuth";
+import { handshakeQuery, preparePairedSignalingAuth } from "./pairedSignalingAuth";
 import {
   buildPeerIdentityMessage,
   type ClientSignalingMessage,
-  HANDSHAKE_QUERY,
   type PeerIdentity,
   parseSignalingMessage,
   readServiceMessage,
@@ -33,7 +32,6 @@ interface Introduction {
 export class CloudflareSignalingProvider extends SignalingEvents implements SignalingProvider {
   private readonly baseUrl: string;
   private socket: WebSocket | null = null;
-  private deviceId: string | null = null;
   private closed = false;
 
   constructor(config: { readonly baseUrl?: string | undefined }) {
@@ -103,11 +101,7 @@ export class CloudflareSignalingProvider extends SignalingEvents implements Sign
       "accountPublicKey" in auth ? await preparePairedSignalingAuth(auth) : auth;
     const identityMessage = buildPeerIdentityMessage(handshake, deviceId, identity);
     return {
-      url: withQuery(this.endpoint(SIGNALING_PATH), {
-        [HANDSHAKE_QUERY.publicKey]: handshake.accountPublicKey,
-        [HANDSHAKE_QUERY.timestamp]: String(handshake.timestampMs),
-        [HANDSHAKE_QUERY.signature]: handshake.signature,
-      }),
+      url: withQuery(this.endpoint(SIGNALING_PATH), handshakeQuery(handshake)),
       hello: {
         type: "hello",
         protocolVersion: SIGNALING_PROTOCOL_VERSION,
@@ -215,11 +209,6 @@ export class CloudflareSignalingProvider extends SignalingEvents implements Sign
   private sendRaw(message: ClientSignalingMessage): void {
     if (this.socket?.readyState !== WebSocket.OPEN) return;
     this.socket.send(serializeSignalingMessage(message));
-  }
-
-  private requireDevice(): string {
-    if (this.deviceId === null) throw new Error("connect() must be called first");
-    return this.deviceId;
   }
 }
 

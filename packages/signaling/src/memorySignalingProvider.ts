@@ -48,8 +48,6 @@ export class MemorySignalingHub {
 }
 
 export class MemorySignalingProvider extends SignalingEvents implements SignalingProvider {
-  private deviceId: string | null = null;
-
   constructor(private readonly hub: MemorySignalingHub) {
     super();
   }
@@ -97,10 +95,5 @@ export class MemorySignalingProvider extends SignalingEvents implements Signalin
   private route(to: string, deliver: (provider: MemorySignalingProvider) => void): void {
     if (this.hub.route(to, deliver)) return;
     this.events.error.emit({ zoda: "peer_not_found", message: to, fatal: false });
-  }
-
-  private requireDevice(): string {
-    if (this.deviceId === null) throw new Error("connect() must be called first");
-    return this.deviceId;
   }
 }

@@ -56,6 +56,15 @@ export async function preparePairedSignalingAuth(
   };
 }
 
+/** The handshake as the service reads it from an address. */
+export function handshakeQuery(handshake: SignalingHandshake): Record<string, string> {
+  return {
+    [HANDSHAKE_QUERY.publicKey]: handshake.accountPublicKey,
+    [HANDSHAKE_QUERY.timestamp]: String(handshake.timestampMs),
+    [HANDSHAKE_QUERY.signature]: handshake.signature,
+  };
+}
+
 export function pairedIceServersUrl(
   signalingEndpoint: string,
   handshake: SignalingHandshake,
@@ -63,11 +72,7 @@ export function pairedIceServersUrl(
   const endpoint = URL.canParse(signalingEndpoint) ? new URL(signalingEndpoint) : null;
   const scheme = endpoint && ENDPOINT_SCHEMES[endpoint.protocol];
   if (!scheme) throw new Error("WebRTC signaling endpoint is invalid.");
-  const query = new URLSearchParams({
-    [HANDSHAKE_QUERY.publicKey]: handshake.accountPublicKey,
-    [HANDSHAKE_QUERY.timestamp]: String(handshake.timestampMs),
-    [HANDSHAKE_QUERY.signature]: handshake.signature,
-  });
+  const query = new URLSearchParams(handshakeQuery(handshake));
   return `${scheme}//${endpoint.host}${PAIRED_ICE_SERVERS_PATH}?${query}`;
 }
 

@@ -54,8 +54,9 @@ export interface SignalingProvider {
   close(): void;
 }
 
-/** The listeners and the latest peer list, which every provider keeps alike. */
+/** The own device id, the listeners and the latest peer list, which every provider keeps alike. */
 export abstract class SignalingEvents {
+  protected deviceId: string | null = null;
   private peers: readonly SignalingPeer[] = [];
   protected readonly events = {
     peers: emitter<readonly SignalingPeer[]>(),
@@ -78,6 +79,11 @@ export abstract class SignalingEvents {
   protected replacePeers(peers: readonly SignalingPeer[]): void {
     this.peers = peers;
     this.events.peers.emit(peers);
+  }
+
+  protected requireDevice(): string {
+    if (this.deviceId === null) throw new Error("connect() must be called first");
+    return this.deviceId;
   }
 }
 

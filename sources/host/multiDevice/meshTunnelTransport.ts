@@ -1,5 +1,5 @@
-import { withTimeLimit } from "@zanvo/zoda/lib/abort";
 import { createListeners } from "@zanvo/zoda/lib/store";
+import { findInTime } from "./findInTime";
 import type { PeerMesh } from "./peerMesh";
 import { createTunnelClient, type TunnelClient } from "./tunnelClient";
 import {
@@ -34,6 +34,9 @@ export function createTunnelTransport(
   options: TunnelTransportOptions & { readonly machineId?: string } = {},
 ): TunnelTransport {
   const { machineId } = options;
+  const absence = machineId
+    ? `Machine peer ${machineId} did not connect`
+    : "No daemon peer connected";
   const readyPeers = new Set(mesh.getConnectedPeers());
   const changes = createListeners<[]>();
   let bound: { readonly peerId: string; readonly client: TunnelClient } | null = null;
@@ -45,38 +48,20 @@ export function createTunnelTransport(
   });
 
   function findReadyMachine(): string | null {
+    if (closed) throw new Error(TUNNEL_CLOSED);
     const present = mesh.getPeers();
     for (const peerId of readyPeers) if (!present.includes(peerId)) readyPeers.delete(peerId);
     const peerId = resolveDaemonPeer(mesh, machineId);
     return peerId && readyPeers.has(peerId) ? peerId : null;
   }
 
-  async function waitForMachine(): Promise<string> {
-    let stopWaiting = (): void => undefined;
-    const ready = new Promise<string>((resolve, reject) => {
-      stopWaiting = changes.subscribe(() => {
-        const peerId = findReadyMachine();
-        if (closed) reject(new Error(TUNNEL_CLOSED));
-        else if (peerId) resolve(peerId);
-      });
-    });
-    const awaited = machineId
-      ? `Machine peer ${machineId} did not connect`
-      : "No daemon peer connected";
-    try {
-      return await withTimeLimit(
-        ready,
-        PEER_LIMIT_MS,
-        () => new Error(`${awaited} within ${PEER_LIMIT_MS}ms.`),
-      );
-    } finally {
-      stopWaiting();
-    }
-  }
-
   async function getClient(): Promise<TunnelClient> {
-    if (closed) throw new Error(TUNNEL_CLOSED);
-    const peerId = findReadyMachine() ?? (await waitForMachine());
+    const peerId = await findInTime(
+      findReadyMachine,
+      changes,
+      PEER_LIMIT_MS,
+      `${absence} within ${PEER_LIMIT_MS}ms.`,
+    );
     if (closed) throw new Error(TUNNEL_CLOSED);
     if (bound?.peerId !== peerId) {
       bound?.client.dispose(new Error("Tunnel peer changed."));

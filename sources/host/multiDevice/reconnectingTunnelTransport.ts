@@ -1,16 +1,12 @@
-import {
-  delay,
-  isAbortError,
-  linkAbort,
-  raceWithSignal,
-  withTimeLimit,
-} from "@zanvo/zoda/lib/abort";
+import { delay, isAbortError, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import { discardResponseBody } from "../discardResponseBody";
+import { findInTime } from "./findInTime";
 import type { ReportError } from "./peerMesh";
 import { ReconnectingTunnelPollingUpdateTransport } from "./reconnectingSyncUpdates";
 import { computeReconnectDecision } from "./reconnectPolicy";
+import { asRequest } from "./tunnelPath";
 import { TUNNEL_CLOSED, type TunnelTransport } from "./tunnelTransport";
 
 const DEFAULT_HEARTBEAT_MS = 15_000;
@@ -108,25 +104,18 @@ export function createReconnectingTunnelTransport(
     isReconnecting = false;
   }
 
-  async function waitForConnection(): Promise<TunnelConnection> {
+  function findConnection(): TunnelConnection | null {
     if (closed) throw new Error(TUNNEL_CLOSED);
-    if (current) return current;
-    let stopWaiting = (): void => undefined;
-    const connected = new Promise<TunnelConnection>((resolve, reject) => {
-      stopWaiting = changes.subscribe(() => {
-        if (closed) reject(new Error(TUNNEL_CLOSED));
-        else if (current) resolve(current);
-      });
-    });
-    try {
-      return await withTimeLimit(
-        connected,
-        CONNECTION_LIMIT_MS,
-        () => new Error("The machine tunnel did not reconnect in time."),
-      );
-    } finally {
-      stopWaiting();
-    }
+    return current;
+  }
+
+  function waitForConnection(): Promise<TunnelConnection> {
+    return findInTime(
+      findConnection,
+      changes,
+      CONNECTION_LIMIT_MS,
+      "The machine tunnel did not reconnect in time.",
+    );
   }
 
   /** A failure counts against the connection, unless the caller cancelled. */
@@ -176,7 +165,7 @@ export function createReconnectingTunnelTransport(
       try {
         return await sendOver(connection, send);
       } catch (error) {
-        const method = init?.method ?? (input instanceof Request ? input.method : "GET");
+        const method = init?.method ?? asRequest(input)?.method ?? "GET";
         const mayRepeat = REPLAY_SAFE_METHODS.includes(method.toUpperCase());
         if (closed || isAbortError(error) || !mayRepeat) throw error;
       }

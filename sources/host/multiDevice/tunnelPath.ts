@@ -1,9 +1,13 @@
 /** Any origin will do: it only lets a bare path be parsed. */
 const PLACEHOLDER_ORIGIN = "http://machine.invalid";
 
+export function asRequest(input: RequestInfo | URL): Request | undefined {
+  return typeof input === "object" && "url" in input ? input : undefined;
+}
+
 /** What travels of an address: neither scheme nor host, since the tunnel has one machine at its end. */
 export function toTunnelPath(input: RequestInfo | URL): string {
-  const address = typeof input === "object" && "url" in input ? input.url : String(input);
+  const address = asRequest(input)?.url ?? String(input);
   if (!/^[a-z][a-z\d+.-]*:\/\//i.test(address)) {
     return address.startsWith("/") ? address : `/${address}`;
   }

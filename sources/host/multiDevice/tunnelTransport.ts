@@ -2,7 +2,7 @@ import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import type { SyncUpdateTransportFactory } from "@zanvo/zoda/realtime/syncUpdateTransport";
 import { createStandalonePollingSyncUpdates } from "./pollingSyncUpdates";
 import { createTunnelClient, type TunnelClient, type TunnelMessageChannel } from "./tunnelClient";
-import { toControlHubPath, toTunnelPath } from "./tunnelPath";
+import { asRequest, toControlHubPath, toTunnelPath } from "./tunnelPath";
 
 export { createStandalonePollingSyncUpdates } from "./pollingSyncUpdates";
 export { toTunnelPath } from "./tunnelPath";
@@ -94,8 +94,4 @@ async function readRequestBody(request: Request): Promise<ArrayBuffer | null> {
   if (request.method === "GET" || request.method === "HEAD") return null;
   const body = await request.arrayBuffer();
   return body.byteLength > 0 ? body : null;
-}
-
-function asRequest(input: RequestInfo | URL): Request | undefined {
-  return typeof input === "object" && "url" in input ? input : undefined;
 }

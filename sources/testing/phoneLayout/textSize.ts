@@ -1,9 +1,5 @@
+import type { Size } from "@zanvo/zoda/platform/windowSize";
 import type { GivenStyle } from "./givenStyle";
-
-export interface Size {
-  readonly width: number;
-  readonly height: number;
-}
 
 /** In font sizes, about that of the phones' own fonts. */
 const LETTER_WIDTH = 0.5;

@@ -1,6 +1,7 @@
+import type { Size } from "@zanvo/zoda/platform/windowSize";
 import Yoga, { Direction, Errata, MeasureMode, type Node } from "yoga-layout";
 import { drawnBy, type GivenStyle, givenStyle } from "./givenStyle";
-import { type Size, textSize } from "./textSize";
+import { textSize } from "./textSize";
 import { applyStyle } from "./yogaStyle";
 
 /** Lays elements out with the engine that the phone's toolkit lays out with. */

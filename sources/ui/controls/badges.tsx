@@ -1,10 +1,11 @@
 import type { ReactElement } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
 import { ZODA_THEME, type ZodaPalette } from "../theme/zodaTheme";
+import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { STRIP_BADGE_INK_ON_UNREAD } from "../tokens/colorConstants";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "../tokens/typeScale";
-import { ControlIcon, ControlText, controlHugStyle, useControlAppearance } from "./controlText";
+import { ControlIcon, ControlText, controlHugStyle } from "./controlText";
 
 export const TAG_RADIUS = 5;
 export const TAG_PADDING_X = 8;
@@ -47,7 +48,7 @@ export interface ControlBadgeProps {
 
 /** A short label on a tinted fill. */
 export function ControlBadge({ label, tone = "neutral" }: ControlBadgeProps): ReactElement {
-  const { fg, bg } = badgeColors(tone, useControlAppearance().palette);
+  const { fg, bg } = badgeColors(tone, useZodaTheme());
   return (
     <View
       style={{
@@ -103,7 +104,7 @@ export function CountBadge({
   style,
   testID,
 }: CountBadgeProps): ReactElement | null {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const whole = Math.floor(count);
   if (!unknown && !(whole > 0)) return null;
   const { fg, bg } = countColors(tone, palette);

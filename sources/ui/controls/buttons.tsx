@@ -8,6 +8,7 @@ import {
   type ViewStyle,
 } from "react-native";
 import { ZODA_THEME, type ZodaPalette } from "../theme/zodaTheme";
+import { useZodaTheme } from "../theme/zodaThemeHooks";
 import {
   BUTTON_FONT_SIZE,
   BUTTON_HEIGHT,
@@ -28,7 +29,6 @@ import {
   controlHugStyle,
   controlLayoutStyle,
   isActiveState,
-  useControlAppearance,
 } from "./controlText";
 import { ControlPressable, whenMenuAsked } from "./interaction";
 
@@ -235,7 +235,7 @@ export function ControlButton({
 
 /** Buttons in forms take the modal's text colours and quiet fills. */
 function useButtonPalette(): ZodaPalette {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const inForm = useFormButtonScope();
   if (!inForm) return palette;
   const { text, textSecondary, textTertiary, surface2, tag } = palette.modal;
@@ -321,7 +321,7 @@ export function ControlIconButton({
   hasPopup,
   dataSet,
 }: ControlIconButtonProps): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const side = byDensity(round ? 28 : CONTROL_HEIGHT[size], 40);
   const isSelected = selected || current === true || (expanded === true && highlightExpanded);
   const isBusy = loading || busy;
@@ -379,14 +379,7 @@ export function ControlIconButton({
         return (
           <>
             {loading ? <ControlSpinner size={SPINNER_SIZE} color={color} /> : glyph}
-            {countBadge && (
-              <CountBadge
-                inset
-                count={countBadge.count}
-                tone={countBadge.tone}
-                testID={countBadge.testID}
-              />
-            )}
+            {countBadge && <CountBadge {...countBadge} inset />}
           </>
         );
       }}

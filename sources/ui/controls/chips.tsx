@@ -1,6 +1,7 @@
 import type { ReactElement, ReactNode } from "react";
 import { type GestureResponderEvent, StyleSheet, View, type ViewStyle } from "react-native";
 import type { ZodaPalette } from "../theme/zodaTheme";
+import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { byDensity, touchHitSlop } from "../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
 import { FONT_SIZES } from "../tokens/typeScale";
@@ -12,7 +13,6 @@ import {
   ControlText,
   controlHugStyle,
   isActiveState,
-  useControlAppearance,
 } from "./controlText";
 import { ControlPressable } from "./interaction";
 import { PaintedSpinner } from "./statusMarks";
@@ -42,7 +42,7 @@ export interface PillProps {
 
 /** Without a press, a selection or a variant it is a tag. */
 export function Pill(pill: PillProps): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const { label, icon, iconTone, variant, selected = false, disabled = false, onPress } = pill;
   const isTag = !onPress && !selected && variant !== "accent" && variant !== "quiet";
   const colors = pillColors(pill, palette);
@@ -103,7 +103,7 @@ export function ControlChip({ count, active, ...chip }: ControlChipProps): React
 }
 
 function CountedChip({ count, ...chip }: Omit<ControlChipProps, "active">): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const { label, icon, selected = false, disabled = false } = chip;
   const hasCount = count !== undefined;
   const enabledColor = selected ? palette.text : palette.muted;

@@ -2,6 +2,7 @@ import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
 import { ChoiceContent, choiceBorder, InsetSelection } from "../forms/formRows";
+import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { byDensity } from "../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
 import { FONT_SIZES } from "../tokens/typeScale";
@@ -127,7 +128,7 @@ const CARDS_MIN_WINDOW = 400;
 
 /** The options as cards or rows with room for a description. */
 export function ControlFormChoiceGroup(group: ControlFormChoiceGroupProps): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const { width } = useWindowSize();
   const isCards = group.variant === "cards";
   const isStacked = group.layout === "vertical" || !isCards || width < CARDS_MIN_WINDOW;

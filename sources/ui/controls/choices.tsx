@@ -169,7 +169,7 @@ function ChoiceMark({
   checked = false,
   disabled = false,
 }: MarkProps & { readonly isCheckbox: boolean }): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const inForm = useFormButtonScope();
   const side = byDensity(isCheckbox && inForm ? 18 : 16, 22);
   const squareRadius = inForm ? RADIUS.xs : RADIUS.mark;
@@ -226,7 +226,7 @@ export type CheckboxProps = Omit<ControlChoiceProps, "role">;
 export function Checkbox({ outlined, ...choice }: CheckboxProps): ReactElement {
   return (
     <ChoiceOptionSurface outlined={outlined}>
-      <ControlChoice {...choice} outlined={false} role="checkbox" />
+      <ControlChoice {...choice} role="checkbox" />
     </ChoiceOptionSurface>
   );
 }
@@ -234,7 +234,7 @@ export function Checkbox({ outlined, ...choice }: CheckboxProps): ReactElement {
 export function Radio({ outlined, ...choice }: CheckboxProps): ReactElement {
   return (
     <ChoiceOptionSurface outlined={outlined}>
-      <ControlChoice {...choice} outlined={false} role="radio" />
+      <ControlChoice {...choice} role="radio" />
     </ChoiceOptionSurface>
   );
 }

@@ -1,5 +1,5 @@
+import { useStore } from "@zanvo/zoda/lib/useStore";
 import { loadFont } from "@zanvo/zoda/platform/fonts";
-import { useSyncExternalStore } from "react";
 import { getDefaultFont } from "../tokens/typeScale";
 import interMedium from "./assets/Inter-Medium.ttf";
 import { CONTROL_NATIVE_FONT, createControlFontStore } from "./controlFontStore";
@@ -11,10 +11,6 @@ export const loadControlFont = controlFont.load;
 
 /** The family of control labels: the ordinary one until the control font is there. */
 export function useControlFontFamily(): string {
-  const loaded = useSyncExternalStore(
-    controlFont.subscribe,
-    controlFont.loaded,
-    controlFont.loaded,
-  );
+  const loaded = useStore({ getSnapshot: controlFont.loaded, subscribe: controlFont.subscribe });
   return loaded ? CONTROL_NATIVE_FONT : getDefaultFont();
 }

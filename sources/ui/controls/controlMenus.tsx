@@ -46,7 +46,7 @@ export function ControlMenu({
   testID,
   nativeID,
 }: ControlMenuProps): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   useOverlayAboveDialogs(onDismiss !== undefined, onDismiss);
   return (
     <View
@@ -132,7 +132,7 @@ export interface ControlMenuItemProps {
 }
 
 export function ControlMenuItem(item: ControlMenuItemProps): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const { iconOnly = false, accessibilityState: given = {}, accessibilityRole = "menuitem" } = item;
   const disabled = item.disabled || given.disabled === true;
   const isChoice =

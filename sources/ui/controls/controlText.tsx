@@ -23,7 +23,7 @@ import { useReducedMotionPreference } from "../motion/motionPrimitives";
 import { ZODA_THEME, type ZodaPalette } from "../theme/zodaTheme";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { CONTROL_FONT_SIZE, CONTROL_FONT_WEIGHT } from "../tokens/controlMetrics";
-import { iconSize, textSize } from "../tokens/phoneDensity";
+import { iconSize } from "../tokens/phoneDensity";
 import { getDefaultFont, Typography } from "../tokens/typeScale";
 import { useControlFontFamily } from "./controlFont";
 import { controlGlyph } from "./controlTextGlyphs";
@@ -59,7 +59,6 @@ export function ControlText({
     ...withoutFalseBold,
     fontFamily: controlFamily,
     fontWeight: CONTROL_FONT_WEIGHT,
-    fontSize: textSize(size),
   } as const;
   // A caller's own weight or family wins in a label too.
   return <Text {...text} style={[base, controlLabel && label, style]} />;

@@ -82,7 +82,7 @@ export function Dropdown({
 }: DropdownProps): ReactElement {
   const anchor = useRef<View>(null);
   const [ownOpen, setOwnOpen] = useState(false);
-  const ownId = useId().replaceAll(":", "");
+  const ownId = useId();
   const menuId = menuNativeID ?? ownId;
   const window = useWindowSize();
 

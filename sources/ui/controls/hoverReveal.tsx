@@ -1,5 +1,6 @@
+import { useStore } from "@zanvo/zoda/lib/useStore";
 import { clientTarget } from "@zanvo/zoda/platform/target";
-import { type ReactElement, type ReactNode, useMemo, useState, useSyncExternalStore } from "react";
+import { type ReactElement, type ReactNode, useMemo, useState } from "react";
 import { type StyleProp, View, type ViewProps, type ViewStyle } from "react-native";
 import { pointerEventStyles } from "./pointerEventStyles";
 
@@ -18,11 +19,10 @@ function subscribeHover(listener: () => void): () => void {
 
 /** False on the phone. In a browser it changes when a mouse comes or goes. */
 export function usePointerCanHover(): boolean {
-  return useSyncExternalStore(
-    subscribeHover,
-    () => hoverQuery?.matches ?? false,
-    () => false,
-  );
+  return useStore({
+    getSnapshot: () => hoverQuery?.matches ?? false,
+    subscribe: subscribeHover,
+  });
 }
 
 type AreaHandlers = Pick<ViewProps, "onPointerEnter" | "onPointerLeave" | "onFocus" | "onBlur">;

@@ -8,6 +8,7 @@ import {
   useState,
 } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
+import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "../tokens/typeScale";
 import { ACTION_BUTTON } from "./actionButtonStyles";
@@ -15,7 +16,7 @@ import { badgeColors } from "./badges";
 import { ControlButton, type ControlButtonVariant } from "./buttons";
 import { ControlCard } from "./cards";
 import { NoticeActionScope, UnifiedLookScope, useUnifiedLook } from "./controlScopes";
-import { ControlIcon, ControlText, useControlAppearance } from "./controlText";
+import { ControlIcon, ControlText } from "./controlText";
 import { LOADING_REVEAL_MS } from "./heldLoading";
 import { PaintedSpinner } from "./statusMarks";
 
@@ -56,7 +57,7 @@ export function ControlNotice({
   live = true,
   testID,
 }: ControlNoticeProps): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const unified = useUnifiedLook();
   const look = lookUp(NOTICE_TONES, tone) ?? NOTICE_TONES.info;
   const colors = badgeColors(look.badge, palette);
@@ -171,7 +172,7 @@ function EmptyStateBody({
   /** The unified look is the surroundings' own. */
   readonly onPage: boolean;
 }): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const unified = useUnifiedLook();
   const minHeight = useViewMinHeight(props.availableHeight);
   const preset: EmptyStatePreset =
@@ -287,7 +288,7 @@ function ActiveLoadingState({
   timeoutMs = 30_000,
   testID,
 }: Omit<ControlLoadingStateProps, "active">): ReactElement | null {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const minHeight = useViewMinHeight();
   const revealed = useRevealed(revealAfterMs);
   const [phase, restart] = useLoadingPhase(slowAfterMs, onRetry ? timeoutMs : null);

@@ -1,5 +1,5 @@
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
-import { type ReactElement, type Ref, useId, useMemo, useState } from "react";
+import { type ReactElement, type ReactNode, type Ref, useId, useMemo, useState } from "react";
 import {
   type StyleProp,
   StyleSheet,
@@ -54,23 +54,19 @@ export function ControlField({
 }: ControlFieldProps): ReactElement {
   const palette = useZodaTheme();
   const [focused, focusEvents] = useFieldFocus(onFocus, onBlur);
-  const hintId = `control-field-${useId().replaceAll(":", "")}`;
+  const hintId = `control-field-${useId()}`;
   const { multiline = false, editable = true } = input;
   const isBare = variant === "bare";
   const placement = fieldPlacement(style, multiline);
   const framed = useFieldFrame(size, multiline, focused);
   return (
-    <View style={[styles.container, isBare && flexibleWidth(placement), containerStyle]}>
-      {label ? (
-        <ControlText
-          controlLabel
-          size={13.5}
-          color={palette.text}
-          style={[styles.label, labelStyle]}
-        >
-          {label}
-        </ControlText>
-      ) : null}
+    <LabelledField
+      label={label}
+      labelStyle={labelStyle}
+      hint={hint}
+      hintId={hintId}
+      style={[isBare && flexibleWidth(placement), containerStyle]}
+    >
       <TextInput
         {...input}
         aria-describedby={hint ? hintId : undefined}
@@ -90,6 +86,41 @@ export function ControlField({
           inputPlacement(placement),
         ]}
       />
+    </LabelledField>
+  );
+}
+
+export interface LabelledFieldProps
+  extends Pick<ControlFieldProps, "label" | "labelStyle" | "hint" | "testID"> {
+  readonly hintId?: string;
+  readonly style?: StyleProp<ViewStyle>;
+  readonly children?: ReactNode;
+}
+
+/** Sets an input between its label and its hint, also one that a form's caller draws. */
+export function LabelledField({
+  label,
+  labelStyle,
+  hint,
+  hintId,
+  testID,
+  style,
+  children,
+}: LabelledFieldProps): ReactElement {
+  const palette = useZodaTheme();
+  return (
+    <View testID={testID} style={[styles.container, style]}>
+      {label ? (
+        <ControlText
+          controlLabel
+          size={13.5}
+          color={palette.text}
+          style={[styles.label, labelStyle]}
+        >
+          {label}
+        </ControlText>
+      ) : null}
+      {children}
       {hint ? (
         <View nativeID={hintId} style={styles.hint}>
           <ControlText size={12.5} color={palette.muted} style={styles.hintText}>

@@ -1,6 +1,7 @@
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, View, type ViewProps } from "react-native";
+import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { byDensity, touchHeight, touchHitSlop } from "../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
 import { FONT_SIZES } from "../tokens/typeScale";
@@ -62,7 +63,7 @@ export function Toast({ layout = "pill", ...toast }: ToastProps): ReactElement {
 }
 
 function ToastPill(toast: ToastContent): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const tone = TONES[toast.tone ?? "neutral"];
   const hasButtons = Boolean((toast.actionLabel && toast.onAction) || toast.onDismiss);
   return (
@@ -92,7 +93,7 @@ function ToastCard({
   progress,
   ...toast
 }: ToastCardProps): ReactElement {
-  const { palette } = useControlAppearance();
+  const palette = useZodaTheme();
   const { title, detail, testID } = toast;
   const tone = TONES[toast.tone ?? "neutral"];
   const body = (

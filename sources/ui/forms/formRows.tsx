@@ -7,6 +7,8 @@ import {
   isActiveState,
 } from "../controls/controlText";
 import { ControlPressable } from "../controls/interaction";
+import { Slot } from "../controls/slot";
+import { isTextContent } from "../controls/slotContent";
 import type { ZodaPalette } from "../theme/zodaTheme";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { touchHeight } from "../tokens/phoneDensity";
@@ -175,7 +177,6 @@ export function KeyValueRow({
   testID,
 }: KeyValueRowProps): ReactElement {
   const palette = useZodaTheme();
-  const isText = typeof value === "string" || typeof value === "number";
   return (
     <View
       testID={testID}
@@ -188,7 +189,7 @@ export function KeyValueRow({
       <ControlText size={14} color={palette.muted} style={atEnd ? styles.endKey : styles.key}>
         {label}
       </ControlText>
-      {isText ? (
+      {isTextContent(value) ? (
         <ControlText
           size={14}
           color={palette.text}
@@ -198,8 +199,7 @@ export function KeyValueRow({
         </ControlText>
       ) : (
         <View style={[styles.freeWidth, { alignItems: atEnd ? "flex-end" : "flex-start" }]}>
-          {/* Badges and buttons align themselves: here within a box of their own width. */}
-          <View style={{ maxWidth: "100%" }}>{value}</View>
+          <Slot>{value}</Slot>
         </View>
       )}
     </View>

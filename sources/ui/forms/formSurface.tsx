@@ -4,6 +4,7 @@ import { ControlButton } from "../controls/buttons";
 import { FormButtonScope, UnifiedLookScope, useUnifiedLook } from "../controls/controlScopes";
 import { ControlIcon, ControlText, isActiveState } from "../controls/controlText";
 import { ControlPressable } from "../controls/interaction";
+import { LabelledField } from "../controls/textFields";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { touchHeight, touchHitSlop } from "../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
@@ -172,21 +173,10 @@ export interface FormControlProps {
 
 export function FormControl(props: FormControlProps): ReactElement {
   const { label, hint, testID, children } = props;
-  const palette = useZodaTheme();
   return (
-    <View testID={testID} style={styles.control}>
-      {label ? (
-        <ControlText controlLabel size={13.5} color={palette.text} style={styles.controlLabel}>
-          {label}
-        </ControlText>
-      ) : null}
+    <LabelledField label={label} hint={hint} testID={testID}>
       {props.onPress ? <PickerTrigger {...props} /> : children}
-      {hint ? (
-        <ControlText size={12.5} color={palette.muted} style={styles.hint}>
-          {hint}
-        </ControlText>
-      ) : null}
-    </View>
+    </LabelledField>
   );
 }
 
@@ -309,9 +299,6 @@ const styles = StyleSheet.create({
     borderTopWidth: 1,
   },
   cancelButton: { alignSelf: "center" },
-  control: { minWidth: 0 },
-  controlLabel: { fontWeight: "400", marginBottom: SPACING.s },
-  hint: { lineHeight: 18, marginTop: SPACING.s },
   picker: {
     flexDirection: "row",
     alignItems: "center",

@@ -148,7 +148,7 @@ export function StaggeredEntrance({
     <FadeUp
       key={replayKey === undefined ? "__initial" : String(replayKey)}
       kind="list-item"
-      delay={clampStaggerIndex(index)}
+      delay={index}
       style={style}
     >
       {children}

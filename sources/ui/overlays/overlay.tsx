@@ -1,3 +1,4 @@
+import { isFiniteNumber } from "@zanvo/zoda/lib/records";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { type ReactElement, type ReactNode, useState } from "react";
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
@@ -286,7 +287,7 @@ export function nativePopoverGeometry(input: PopoverGeometryInput): PopoverGeome
 }
 
 function finite(value: number | undefined, fallback: number): number {
-  return value !== undefined && Number.isFinite(value) ? value : fallback;
+  return isFiniteNumber(value) ? value : fallback;
 }
 
 function length(value: number | undefined, fallback = 0): number {

@@ -113,7 +113,7 @@ function onKeyDown(event: KeyboardEvent): void {
   // An input method uses both keys for itself.
   if (event.isComposing) return;
   const panel = topmostPanel();
-  if (event.key === "Tab" && panel) containDialogTab(event, panel);
+  if (panel) containDialogTab(event, panel);
   if (event.key !== "Escape") return;
   event.preventDefault();
   event.stopPropagation();

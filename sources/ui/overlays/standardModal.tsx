@@ -48,7 +48,6 @@ export function StandardModal({
   onClose,
   onCancel,
   dismissible = true,
-  closeOnBackdrop = true,
   busy,
   primary,
   cancelLabel,
@@ -102,8 +101,6 @@ export function StandardModal({
       testID={testID}
       busy={busy}
       onClose={close}
-      dismissible={close !== undefined}
-      closeOnBackdrop={closeOnBackdrop}
       header={header}
       footer={footer ?? standardFooter}
     />
@@ -145,7 +142,7 @@ export function Dialog({
       busy={busy}
       animationType="none"
       primary={primary}
-      cancelLabel={hideFooter ? undefined : primary ? "Cancel" : "Close"}
+      cancelLabel={hideFooter || primary ? undefined : "Close"}
     />
   );
 }

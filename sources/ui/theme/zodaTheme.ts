@@ -12,7 +12,6 @@ import {
 import {
   applyZodaThemeCssVars,
   installZodaThemeRootStylesheet,
-  pageDocument,
   pageElements,
   paintPage,
 } from "./themeDocument";
@@ -160,7 +159,7 @@ export function setActiveZodaAccentName(
   if (next === activeAccent) return;
   activeAccent = next;
   const palette = getActiveZodaPalette();
-  if (pageDocument()) installZodaThemeRootStylesheet(palette);
+  installZodaThemeRootStylesheet(palette);
   for (const element of pageElements()) applyZodaThemeCssVars(element, palette);
   announce();
 }
@@ -175,7 +174,7 @@ export function setActiveZodaPaletteVariant(variant: ZodaPaletteVariant): void {
   if (activeVariant === announcedVariant) return;
   announcedVariant = activeVariant;
   const palette = getActiveZodaPalette();
-  if (pageDocument()) installZodaThemeRootStylesheet(palette);
+  installZodaThemeRootStylesheet(palette);
   paintPage(palette);
   announce();
 }

@@ -23,7 +23,7 @@ export function loadThemePref(): ZodaThemeName {
 }
 
 /**
- * For the browser's entry, once `styleRuntimeSetup` is loaded: the runtime starts dark whatever is
+ * For the client's entry, once `styleRuntimeSetup` is loaded: the runtime starts dark whatever is
  * stored, and this brings it, the palette and the page to the theme to start with.
  */
 export function startWithThemePref(): ZodaThemeName {
