@@ -1,4 +1,4 @@
-import type { CountBadgeProps } from "@zanvo/zoda/ui/controls/badges";
+import type { CountBadgeProps } from "@zanvo/zoda/ui/controls/feedback/badges";
 import { Badge, CountBadge } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import type { ReactElement } from "react";

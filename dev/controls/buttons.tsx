@@ -1,5 +1,8 @@
-import type { ControlButtonProps, ControlIconButtonProps } from "@zanvo/zoda/ui/controls/buttons";
-import { NoticeActionScope } from "@zanvo/zoda/ui/controls/controlScopes";
+import type {
+  ControlButtonProps,
+  ControlIconButtonProps,
+} from "@zanvo/zoda/ui/controls/buttons/buttons";
+import { NoticeActionScope } from "@zanvo/zoda/ui/controls/styles/controlScopes";
 import {
   Button,
   FormSurface,

@@ -1,4 +1,4 @@
-import type { ChoiceGroupProps } from "@zanvo/zoda/ui/controls/choiceGroups";
+import type { ChoiceGroupProps } from "@zanvo/zoda/ui/controls/fields/choiceGroups";
 import { Badge, Chip, ChoiceGroup, Pill, UnifiedLookScope } from "@zanvo/zoda/ui/controls/uiKit";
 import type { ReactElement } from "react";
 import { type ControlFamily, Held, press } from "./family";

@@ -1,5 +1,5 @@
-import type { DataTableColumn } from "@zanvo/zoda/ui/controls/columnFitting";
-import type { DataTableProps } from "@zanvo/zoda/ui/controls/dataTableProps";
+import type { DataTableColumn } from "@zanvo/zoda/ui/controls/table/columnFitting";
+import type { DataTableProps } from "@zanvo/zoda/ui/controls/table/dataTableProps";
 import {
   Badge,
   Button,

@@ -1,4 +1,4 @@
-import type { DisplayRole, DisplayTone } from "@zanvo/zoda/ui/controls/displayText";
+import type { DisplayRole, DisplayTone } from "@zanvo/zoda/ui/controls/text/displayText";
 import {
   DisplaySection,
   DisplayText,

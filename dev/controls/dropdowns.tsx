@@ -1,4 +1,4 @@
-import { Dropdown, type DropdownProps } from "@zanvo/zoda/ui/controls/dropdownControls";
+import { Dropdown, type DropdownProps } from "@zanvo/zoda/ui/controls/menus/dropdownControls";
 import { RoundIconButton } from "@zanvo/zoda/ui/controls/uiKit";
 import type { ReactElement } from "react";
 import { View } from "react-native";

@@ -1,5 +1,5 @@
-import { ControlButton } from "@zanvo/zoda/ui/controls/buttons";
-import { ControlText } from "@zanvo/zoda/ui/controls/controlText";
+import { ControlButton } from "@zanvo/zoda/ui/controls/buttons/buttons";
+import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { type ReactElement, type ReactNode, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";

@@ -1,4 +1,4 @@
-import type { KeyValueListProps } from "@zanvo/zoda/ui/controls/keyValueList";
+import type { KeyValueListProps } from "@zanvo/zoda/ui/controls/lists/keyValueList";
 import { Badge, KeyValueList, StatRow, StatTile, TextBlock } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ControlFamily, press } from "./family";
 

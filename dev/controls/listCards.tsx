@@ -1,4 +1,4 @@
-import type { ListCardProps } from "@zanvo/zoda/ui/controls/listCard";
+import type { ListCardProps } from "@zanvo/zoda/ui/controls/lists/listCard";
 import {
   Badge,
   Button,

@@ -1,5 +1,5 @@
-import { PageContentScope } from "@zanvo/zoda/ui/controls/controlScopes";
-import type { ListRowProps } from "@zanvo/zoda/ui/controls/indicatedRows";
+import type { ListRowProps } from "@zanvo/zoda/ui/controls/lists/indicatedRows";
+import { PageContentScope } from "@zanvo/zoda/ui/controls/styles/controlScopes";
 import { Badge, IconButton, ListRow, UserAvatar } from "@zanvo/zoda/ui/controls/uiKit";
 import type { ReactElement } from "react";
 import { type ControlFamily, press } from "./family";

@@ -1,4 +1,4 @@
-import { ControlText } from "@zanvo/zoda/ui/controls/controlText";
+import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
 import {
   Collapse,

@@ -2,7 +2,7 @@ import type {
   NavigationDisclosureProps,
   NavigationSectionLabelProps,
   NavigationTargetProps,
-} from "@zanvo/zoda/ui/controls/navigationRows";
+} from "@zanvo/zoda/ui/controls/lists/navigationRows";
 import {
   HoverReveal,
   IconButton,

@@ -1,4 +1,4 @@
-import type { PersistentNoticeProps } from "@zanvo/zoda/ui/controls/inlineNotes";
+import type { PersistentNoticeProps } from "@zanvo/zoda/ui/controls/feedback/inlineNotes";
 import {
   Button,
   CompactRowWarning,

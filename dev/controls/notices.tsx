@@ -1,4 +1,4 @@
-import type { ControlNoticeProps } from "@zanvo/zoda/ui/controls/notices";
+import type { ControlNoticeProps } from "@zanvo/zoda/ui/controls/feedback/notices";
 import {
   Button,
   EmptyState,

@@ -1,5 +1,5 @@
-import { AnchoredHeaderPopover } from "@zanvo/zoda/ui/controls/anchoredHeaderPopover";
-import { ControlText } from "@zanvo/zoda/ui/controls/controlText";
+import { AnchoredHeaderPopover } from "@zanvo/zoda/ui/controls/menus/anchoredHeaderPopover";
+import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Menu, MenuItem } from "@zanvo/zoda/ui/controls/uiKit";
 import { Overlay, type OverlayProps } from "@zanvo/zoda/ui/overlays/overlay";
 import { type ReactElement, type ReactNode, useRef } from "react";

@@ -1,4 +1,4 @@
-import { ControlText } from "@zanvo/zoda/ui/controls/controlText";
+import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Segmented } from "@zanvo/zoda/ui/controls/uiKit";
 import { useActiveZodaTheme, useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { setZanvoZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemePreference";

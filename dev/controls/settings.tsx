@@ -2,7 +2,7 @@ import type {
   SettingRowProps,
   SettingsNavItemProps,
   SettingsSectionProps,
-} from "@zanvo/zoda/ui/controls/settingsLayout";
+} from "@zanvo/zoda/ui/controls/fields/settingsLayout";
 import {
   Button,
   SettingRow,

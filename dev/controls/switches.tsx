@@ -1,4 +1,4 @@
-import type { ControlChoiceProps } from "@zanvo/zoda/ui/controls/choices";
+import type { ControlChoiceProps } from "@zanvo/zoda/ui/controls/fields/choices";
 import {
   Checkbox,
   CheckMark,

@@ -1,5 +1,5 @@
-import { ControlIcon } from "@zanvo/zoda/ui/controls/controlText";
-import type { ControlTabsProps } from "@zanvo/zoda/ui/controls/tabs";
+import type { ControlTabsProps } from "@zanvo/zoda/ui/controls/fields/tabs";
+import { ControlIcon } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Tabs } from "@zanvo/zoda/ui/controls/uiKit";
 import type { ReactElement } from "react";
 import { type ControlFamily, Held } from "./family";

@@ -1,4 +1,4 @@
-import { ControlIcon, ControlText, OnTitleLine } from "@zanvo/zoda/ui/controls/controlText";
+import { ControlIcon, ControlText, OnTitleLine } from "@zanvo/zoda/ui/controls/text/controlText";
 import { KitIcon } from "@zanvo/zoda/ui/controls/uiKit";
 import { SEMANTIC_ICONS } from "@zanvo/zoda/ui/icons/semanticIcons";
 import { FONT_SIZES } from "@zanvo/zoda/ui/tokens/typeScale";

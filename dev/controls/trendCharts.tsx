@@ -1,4 +1,4 @@
-import type { TrendChartProps } from "@zanvo/zoda/ui/controls/trendChart";
+import type { TrendChartProps } from "@zanvo/zoda/ui/controls/charts/trendChart";
 import {
   GraphAndDetails,
   Segmented,

@@ -3,7 +3,7 @@ import {
   NATIVE_ACCOUNT_CREATION_TAG,
   NATIVE_ACCOUNT_RECOVERY_TAG,
   RECOVERY_BUNDLE_STATEMENT_TAG,
-} from "@zanvo/zoda/authV3/contextTags";
+} from "@zanvo/zoda/authV3/crypto/contextTags";
 import * as v from "valibot";
 import { createProofChecker } from "./proofs";
 import type { Service } from "./serve";

@@ -1,7 +1,7 @@
 import { encryptBox } from "@zanvo/sync";
-import { createNativeAuthV3Account } from "@zanvo/zoda/authV3/nativeAccount";
-import { AccountProfileVault } from "@zanvo/zoda/authV3/profileVault";
-import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/sessionAgent";
+import { createNativeAuthV3Account } from "@zanvo/zoda/authV3/account/nativeAccount";
+import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
+import { AccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
 import { setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { decodeAnyBase64, decodeBase64, encodeBase64 } from "@zanvo/zoda/lib/bytes";

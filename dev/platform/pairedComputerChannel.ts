@@ -16,7 +16,7 @@ import {
   TUNNEL_HANDSHAKE_KEY_TAG,
   TUNNEL_HANDSHAKE_TAG,
   TUNNEL_MACHINE_KEY_TAG,
-} from "@zanvo/zoda/authV3/contextTags";
+} from "@zanvo/zoda/authV3/crypto/contextTags";
 import { openAead, sealAead } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
 

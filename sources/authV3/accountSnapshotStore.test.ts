@@ -1,4 +1,4 @@
-import { memoryDocuments } from "@zanvo/zoda/platform/documents.memory";
+import { memoryDocuments } from "@zanvo/zoda/platform/documents/index.memory";
 import { beforeEach, expect, test } from "vitest";
 import {
   forgetAccountSnapshot,

@@ -7,9 +7,9 @@ import { LOOPBACK_CONNECTION } from "../../dev/platform/pairedComputerLink";
 import { type RunningServer, type Service, serve } from "../../dev/platform/serve";
 import { createSignalingService } from "../../dev/platform/signalingService";
 import { createNativeExactPeerTunnel, createNativePairedRawTunnel } from "./nativeExactPeerTunnel";
-import { decodeKey } from "./nativeExactPeerTunnelMachine";
-import { type AccountProfileHeader, UnlockedAccountProfile } from "./profileRecords";
-import type { NativeAccountSessionAgent } from "./sessionAgent";
+import type { NativeAccountSessionAgent } from "./session/sessionAgent";
+import { decodeKey } from "./tunnel/nativeExactPeerTunnelMachine";
+import { type AccountProfileHeader, UnlockedAccountProfile } from "./vault/profileRecords";
 
 /** Answers with what it was asked, twice. */
 const echo: Service = {

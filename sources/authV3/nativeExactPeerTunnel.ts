@@ -24,15 +24,15 @@ import { quietly } from "@zanvo/zoda/lib/quietly";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { installWebrtcGlobals } from "@zanvo/zoda/platform/webrtc";
 import { STARTUP_CANCELLED, withHandshakeRetry } from "./handshakeRetry";
+import { createProtectedTunnelClient } from "./protectedTunnelChannel";
+import type { NativeAccountSessionAgent } from "./session/sessionAgent";
 import {
   decodeKey,
   TUNNEL_CAPABILITIES,
   waitForMachineIdentity,
-} from "./nativeExactPeerTunnelMachine";
-import type { UnlockedAccountProfile } from "./profileRecords";
-import { createProtectedTunnelClient } from "./protectedTunnelChannel";
-import type { ProtectedTunnelBinding } from "./protectedTunnelChannelKeys";
-import type { NativeAccountSessionAgent } from "./sessionAgent";
+} from "./tunnel/nativeExactPeerTunnelMachine";
+import type { ProtectedTunnelBinding } from "./tunnel/protectedTunnelChannelKeys";
+import type { UnlockedAccountProfile } from "./vault/profileRecords";
 import { deriveX25519PublicKey } from "./x25519";
 
 const KEY_BYTES = 32;

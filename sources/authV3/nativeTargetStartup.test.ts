@@ -10,7 +10,7 @@ import {
   runNativeRuntimeStartupAttempt,
   waitForOnPhoneTargetReady,
 } from "./nativeTargetStartup";
-import type { AccountProfileHeader, UnlockedAccountProfile } from "./profileRecords";
+import type { AccountProfileHeader, UnlockedAccountProfile } from "./vault/profileRecords";
 
 const profile = (profileId: string, change: Partial<AccountProfileHeader> = {}) =>
   ({

@@ -2,13 +2,13 @@ import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
 import { delay, linkAbort, raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import { DEFAULT_STANDALONE_SERVER_URL } from "./account/serverConnectionDefaults";
+import { isServerUnavailableError } from "./account/serverUnavailable";
 import type {
   AccountProfileHeader,
   TransportPreference,
   UnlockedAccountProfile,
-} from "./profileRecords";
-import { DEFAULT_STANDALONE_SERVER_URL } from "./serverConnectionDefaults";
-import { isServerUnavailableError } from "./serverUnavailable";
+} from "./vault/profileRecords";
 
 /**
  * Run here makes the phone its own machine: the companion app "Zanvo Android Service" runs a code

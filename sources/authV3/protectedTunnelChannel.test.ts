@@ -10,13 +10,13 @@ import {
 } from "../../dev/platform/pairedComputerChannel";
 import { createExchanges } from "../../dev/platform/pairedComputerExchanges";
 import { pairedBinding } from "./nativeExactPeerTunnel";
-import { decodeKey } from "./nativeExactPeerTunnelMachine";
 import {
   asBinaryFrame,
   createProtectedTunnelClient,
   type ProtectedTunnelBinding,
   type ProtectedTunnelClient,
 } from "./protectedTunnelChannel";
+import { decodeKey } from "./tunnel/nativeExactPeerTunnelMachine";
 
 vi.mock("@zanvo/zoda/platform/crypto", { spy: true });
 

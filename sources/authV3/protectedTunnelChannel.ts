@@ -11,7 +11,7 @@ import {
   sealAead,
 } from "@zanvo/zoda/platform/crypto";
 import { HANDSHAKE_TIMED_OUT } from "./handshakeRetry";
-import { ProtectedFrameReceiveWindow } from "./protectedFrameReceiveWindow";
+import { ProtectedFrameReceiveWindow } from "./tunnel/protectedFrameReceiveWindow";
 import {
   asBinaryFrame,
   exchangeIdOf,
@@ -20,21 +20,21 @@ import {
   readJsonFrame,
   requireExchangeId,
   writeJsonFrame,
-} from "./protectedTunnelChannelFrames";
+} from "./tunnel/protectedTunnelChannelFrames";
 import {
   deriveHandshakeKeys,
   HANDSHAKE_NONCE_BYTES,
   readWelcome,
   type TrafficKeys,
   writeHello,
-} from "./protectedTunnelChannelHandshake";
+} from "./tunnel/protectedTunnelChannelHandshake";
 import {
   frameContext,
   isUsableBinding,
   type ProtectedTunnelBinding,
-} from "./protectedTunnelChannelKeys";
+} from "./tunnel/protectedTunnelChannelKeys";
 
-export { CLIENT_TUNNEL_FEATURES } from "./protectedTunnelChannelHandshake";
+export { CLIENT_TUNNEL_FEATURES } from "./tunnel/protectedTunnelChannelHandshake";
 export { asBinaryFrame, type ProtectedTunnelBinding };
 
 const HANDSHAKE_LIMIT_MS = 20_000;

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import * as bridge from "./desktopShell";
 import * as shortcuts from "./shellShortcuts";
 import * as surfaces from "./shellSurfaces";
-import { installTestShell, removeTestShell } from "./testShell";
+import { installTestShell, removeTestShell } from "./testing/testShell";
 
 afterEach(removeTestShell);
 

@@ -3,7 +3,7 @@ import {
   zanvoNativeSubscribeMainNavigation,
   zanvoNativeSubscribeManagerNavigation,
 } from "./shellNavigation";
-import { installTestShell, removeTestShell } from "./testShell";
+import { installTestShell, removeTestShell } from "./testing/testShell";
 
 afterEach(removeTestShell);
 

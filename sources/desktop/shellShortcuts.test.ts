@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { zanvoNativeCaptureShortcutPort, zanvoNativeRecordingHotkeysPort } from "./shellShortcuts";
-import { installTestShell, removeTestShell } from "./testShell";
+import { installTestShell, removeTestShell } from "./testing/testShell";
 
 afterEach(removeTestShell);
 

@@ -1,3 +1,4 @@
+import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { describe, expect, test } from "vitest";
 import {
@@ -6,7 +7,6 @@ import {
   displayServerUrl,
   isServerUnreachedError,
 } from "./authGateFailure";
-import { shouldClearCloudPairingZoda } from "./cloudPairingZoda";
 
 describe("a failure of the account gate", () => {
   test.each([

@@ -1,12 +1,12 @@
-import { isServerUnavailableError } from "@zanvo/zoda/authV3/serverUnavailable";
-import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
-import { isDevTestPairingAvailable } from "@zanvo/zoda/pairing/developmentPairing";
-import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import {
   isAccountSessionTransportError,
   isTimeoutLikeError,
   parseLocalRuntimeFailure,
-} from "./authGateFailureSigns";
+} from "@zanvo/zoda/accountAgent/authGateFailureSigns";
+import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
+import { isDevTestPairingAvailable } from "@zanvo/zoda/pairing/developmentPairing";
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 
 export { messageOf } from "@zanvo/zoda/lib/messageOf";
 export { isServerUnavailableError };

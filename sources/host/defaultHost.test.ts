@@ -10,7 +10,7 @@ import {
   subscribeDefaultZanvoZodaHostChanges,
   unregisterDefaultZanvoZodaHostProvider,
 } from "./defaultHost";
-import { setTestHost } from "./testHost";
+import { setTestHost } from "./testing/testHost";
 
 const providers = ["A", "B", "C"];
 

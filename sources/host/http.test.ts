@@ -7,7 +7,7 @@ import {
   getZanvoZodaServerUrlSync,
   zanvoZodaFetch,
 } from "./http";
-import { setTestHost } from "./testHost";
+import { setTestHost } from "./testing/testHost";
 
 afterEach(() => {
   vi.unstubAllGlobals();

@@ -1,4 +1,4 @@
-import type { AuthV3Capabilities } from "@zanvo/zoda/authV3/capabilities";
+import type { AuthV3Capabilities } from "@zanvo/zoda/authV3/account/capabilities";
 import { isReleaseVersion } from "./valueForms";
 
 /** Where a profile's mobile UI comes from. */

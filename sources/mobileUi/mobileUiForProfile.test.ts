@@ -3,10 +3,15 @@ import {
   type AccountProfileHeader,
   type AccountProfileSecrets,
   UnlockedAccountProfile,
-} from "@zanvo/zoda/authV3/profileRecords";
-import type { AccountProfileVault } from "@zanvo/zoda/authV3/profileVault";
-import { appConfig } from "@zanvo/zoda/platform/appConfig.memory";
+} from "@zanvo/zoda/authV3/vault/profileRecords";
+import type { AccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
+import { appConfig } from "@zanvo/zoda/platform/appConfig/index.memory";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import {
+  exposeVerifiedMobileUiCandidateForStartup,
+  type MobileUiCandidateLaunch,
+  readPendingMobileUiLaunch,
+} from "./launch/pendingMobileUiLaunch";
 import {
   applyMobileUiUpdateForProfile,
   type MobileUiForProfileOptions,
@@ -15,20 +20,15 @@ import {
 import {
   applyPairedBackendMobileUpdate,
   assertCurrentPairedMobileUiSource,
-} from "./pairedBackendUpdate";
-import {
-  exposeVerifiedMobileUiCandidateForStartup,
-  type MobileUiCandidateLaunch,
-  readPendingMobileUiLaunch,
-} from "./pendingMobileUiLaunch";
+} from "./paired/pairedBackendUpdate";
 import {
   applyPublishedMobileUiUpdate,
   isCurrentVerifiedPublishedMobileUiLaunch,
-} from "./publishedUpdate";
+} from "./published/publishedUpdate";
 
 vi.mock("@zanvo/zoda/authV3/nativeExactPeerTunnel");
-vi.mock("./pairedBackendUpdate");
-vi.mock("./publishedUpdate");
+vi.mock("./paired/pairedBackendUpdate");
+vi.mock("./published/publishedUpdate");
 
 const TARGET = "http://127.0.0.1:13040";
 const capabilities = {

@@ -1,20 +1,24 @@
-import type { AuthV3Capabilities } from "@zanvo/zoda/authV3/capabilities";
+import type { AuthV3Capabilities } from "@zanvo/zoda/authV3/account/capabilities";
 import {
   AuthV3CapabilitiesTimeoutError,
   type CapabilityDiscoveryOptions,
   discoverAuthV3Capabilities,
-} from "@zanvo/zoda/authV3/capabilityDiscovery";
+} from "@zanvo/zoda/authV3/account/capabilityDiscovery";
+import { DEFAULT_STANDALONE_SERVER_URL } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
 import {
   createNativeExactPeerTunnel,
   type ExactPeerTunnel,
 } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
 import { waitForOnPhoneTargetReady } from "@zanvo/zoda/authV3/nativeTargetStartup";
-import type { AccountProfileHeader } from "@zanvo/zoda/authV3/profileRecords";
-import { DEFAULT_STANDALONE_SERVER_URL } from "@zanvo/zoda/authV3/serverConnectionDefaults";
-import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/sessionAgent";
+import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
+import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { abortError } from "@zanvo/zoda/lib/abort";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { appConfig } from "@zanvo/zoda/platform/appConfig";
+import {
+  consumeVerifiedMobileUiCandidateForStartup,
+  persistPendingMobileUiLaunch,
+} from "./launch/pendingMobileUiLaunch";
 import {
   publishedMobileUiVersionFor,
   selectMobileUiDeliverySource,
@@ -23,15 +27,11 @@ import {
   applyPairedBackendMobileUpdate,
   assertCurrentPairedMobileUiSource,
   type PairedBackendUpdateOptions,
-} from "./pairedBackendUpdate";
-import {
-  consumeVerifiedMobileUiCandidateForStartup,
-  persistPendingMobileUiLaunch,
-} from "./pendingMobileUiLaunch";
+} from "./paired/pairedBackendUpdate";
 import {
   applyPublishedMobileUiUpdate,
   isCurrentVerifiedPublishedMobileUiLaunch,
-} from "./publishedUpdate";
+} from "./published/publishedUpdate";
 import type { MobileUiUpdateResult } from "./updateAttempt";
 
 export interface MobileUiForProfileOptions extends PairedBackendUpdateOptions {

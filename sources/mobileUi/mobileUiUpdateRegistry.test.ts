@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { memorySecureItems } from "@zanvo/zoda/platform/secureStore.memory";
+import { memorySecureItems } from "@zanvo/zoda/platform/secureStore/index.memory";
 import { beforeEach, expect, test } from "vitest";
 import {
   canRecoverUnregisteredMobileUiLaunch,

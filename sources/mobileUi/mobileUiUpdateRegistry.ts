@@ -1,6 +1,6 @@
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { isFilledText, isRecord, ownValue, parseJson } from "@zanvo/zoda/lib/records";
-import { launchItems } from "./launchItems";
+import { launchItems } from "./launch/launchItems";
 import {
   isDigest,
   isReleaseVersion,

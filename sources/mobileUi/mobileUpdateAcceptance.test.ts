@@ -1,10 +1,10 @@
-import { sendAcceptanceCommand } from "@zanvo/zoda/platform/mobileUpdatesBridge.memory";
+import { sendAcceptanceCommand } from "@zanvo/zoda/platform/updates/mobileUpdatesBridge.memory";
 import { expect, test, vi } from "vitest";
 import {
   parseMobileUpdateAcceptanceCommand,
   subscribeToMobileUpdateAcceptance,
 } from "./mobileUpdateAcceptance";
-import { releaseUrl } from "./publishedFeed";
+import { releaseUrl } from "./published/publishedFeed";
 
 const update = {
   planSha256: "a".repeat(64),

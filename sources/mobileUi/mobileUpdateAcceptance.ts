@@ -1,7 +1,7 @@
 import { isRecord } from "@zanvo/zoda/lib/records";
-import { mobileUpdatesBridge } from "@zanvo/zoda/platform/mobileUpdatesBridge";
+import { mobileUpdatesBridge } from "@zanvo/zoda/platform/updates/mobileUpdatesBridge";
 import * as v from "valibot";
-import { type CandidateFeedReference, isCandidateFeedReference } from "./publishedFeed";
+import { type CandidateFeedReference, isCandidateFeedReference } from "./published/publishedFeed";
 import { isDigest, isRuntimeVersion, isToken, isUpdateId } from "./valueForms";
 
 /** The device asks to apply a mobile UI that is up for acceptance, or to forget it. */

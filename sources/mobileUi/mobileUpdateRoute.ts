@@ -1,4 +1,4 @@
-import { MOBILE_UPDATES_PATH_PREFIX } from "@zanvo/zoda/platform/updateProtocol";
+import { MOBILE_UPDATES_PATH_PREFIX } from "@zanvo/zoda/platform/updates/updateProtocol";
 
 export { MOBILE_UPDATES_PATH_PREFIX };
 

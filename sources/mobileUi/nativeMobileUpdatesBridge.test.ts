@@ -1,9 +1,9 @@
 import { decodeBase64, decodeUtf8 } from "@zanvo/zoda/lib/bytes";
-import { requestFromLoopback } from "@zanvo/zoda/platform/loopbackUpdates";
+import { requestFromLoopback } from "@zanvo/zoda/platform/updates/loopbackUpdates";
 import {
   memoryMobileUpdatesBridge,
   setMemoryMobileUpdatesBridge,
-} from "@zanvo/zoda/platform/mobileUpdatesBridge.memory";
+} from "@zanvo/zoda/platform/updates/mobileUpdatesBridge.memory";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createMobileUiDownloadMeter } from "./mobileUiDownload";
 import {

@@ -6,8 +6,8 @@ import {
   type ClearAcknowledgement,
   type MobileUpdatesBridge,
   mobileUpdatesBridge,
-} from "@zanvo/zoda/platform/mobileUpdatesBridge";
-import { ENGINE_HEADER_PREFIX } from "@zanvo/zoda/platform/updateProtocol";
+} from "@zanvo/zoda/platform/updates/mobileUpdatesBridge";
+import { ENGINE_HEADER_PREFIX } from "@zanvo/zoda/platform/updates/updateProtocol";
 import type { MobileUiDownloadMeter } from "./mobileUiDownload";
 import type { VerifiedMobileUiUpdate } from "./mobileUiUpdateRegistry";
 import {
@@ -16,12 +16,15 @@ import {
   type MobileUpdateBridgeRequest,
   validatedBackendPath,
 } from "./mobileUpdateRoute";
-import { createPairedBridgeHandler, type PairedBridgeAgent } from "./pairedBridgeHandler";
+import { createPairedBridgeHandler, type PairedBridgeAgent } from "./paired/pairedBridgeHandler";
 import {
   createPublishedMobileUiBridgeHandler,
   type PublishedBridgeHandlerOptions,
-} from "./publishedBridgeHandler";
-import { loadPublishedMobileUiFeed, type PublishedMobileUiFeedSnapshot } from "./publishedFeed";
+} from "./published/publishedBridgeHandler";
+import {
+  loadPublishedMobileUiFeed,
+  type PublishedMobileUiFeedSnapshot,
+} from "./published/publishedFeed";
 import { isToken } from "./valueForms";
 
 /** A loopback endpoint that answers the update engine until it is stopped. */

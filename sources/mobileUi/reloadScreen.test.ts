@@ -2,8 +2,11 @@ import { readFile } from "node:fs/promises";
 import {
   memoryMobileUpdatesBridge,
   setMemoryMobileUpdatesBridge,
-} from "@zanvo/zoda/platform/mobileUpdatesBridge.memory";
-import { type ReloadScreen, setMemoryUpdateEngine } from "@zanvo/zoda/platform/updateEngine.memory";
+} from "@zanvo/zoda/platform/updates/mobileUpdatesBridge.memory";
+import {
+  type ReloadScreen,
+  setMemoryUpdateEngine,
+} from "@zanvo/zoda/platform/updates/updateEngine.memory";
 import { ZODA_THEME } from "@zanvo/zoda/ui/theme/zodaTheme";
 import { expect, test } from "vitest";
 import { reloadIntoDownloadedUpdate } from "./reloadScreen";

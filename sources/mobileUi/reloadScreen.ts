@@ -1,5 +1,5 @@
-import { mobileUpdatesBridge } from "@zanvo/zoda/platform/mobileUpdatesBridge";
-import { type ReloadScreen, updateEngine } from "@zanvo/zoda/platform/updateEngine";
+import { mobileUpdatesBridge } from "@zanvo/zoda/platform/updates/mobileUpdatesBridge";
+import { type ReloadScreen, updateEngine } from "@zanvo/zoda/platform/updates/updateEngine";
 import { ZODA_THEME } from "@zanvo/zoda/ui/theme/zodaTheme";
 import { STARTUP_ARTWORK, STARTUP_MARK_IMAGE } from "./startupArtwork";
 

@@ -1,12 +1,12 @@
 import { abortError, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { appConfig } from "@zanvo/zoda/platform/appConfig";
-import { type FetchedUpdate, updateEngine } from "@zanvo/zoda/platform/updateEngine";
+import { type FetchedUpdate, updateEngine } from "@zanvo/zoda/platform/updates/updateEngine";
 import {
   BRIDGE_TOKEN_HEADER,
   ENGINE_HEADERS,
   MOBILE_UPDATES_LOOPBACK_ORIGIN,
-} from "@zanvo/zoda/platform/updateProtocol";
+} from "@zanvo/zoda/platform/updates/updateProtocol";
 import {
   createMobileUiDownloadMeter,
   type MobileUiDownloadHandle,

@@ -1,5 +1,8 @@
-import { discoverServerCapabilities, readAnswerBody } from "@zanvo/zoda/authV3/capabilities";
-import type { NewAccountProfile } from "@zanvo/zoda/authV3/profileVault";
+import {
+  discoverServerCapabilities,
+  readAnswerBody,
+} from "@zanvo/zoda/authV3/account/capabilities";
+import type { NewAccountProfile } from "@zanvo/zoda/authV3/vault/profileVault";
 import { isRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";

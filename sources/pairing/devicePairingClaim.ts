@@ -1,10 +1,10 @@
+import { DEFAULT_STANDALONE_SERVER_URL } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
+import { PRODUCT } from "@zanvo/zoda/authV3/crypto/signedStatement";
 import {
   createNativePairedRawTunnel,
   type PairedRawTunnelOptions,
 } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
-import type { PairedWebRtcSecrets } from "@zanvo/zoda/authV3/profileRecords";
-import { DEFAULT_STANDALONE_SERVER_URL } from "@zanvo/zoda/authV3/serverConnectionDefaults";
-import { PRODUCT } from "@zanvo/zoda/authV3/signedStatement";
+import type { PairedWebRtcSecrets } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { delay } from "@zanvo/zoda/lib/abort";
 import {
   decodeAnyBase64,

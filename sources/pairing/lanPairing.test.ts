@@ -1,6 +1,6 @@
-import { installTestShell, removeTestShell } from "@zanvo/zoda/desktop/testShell";
+import { installTestShell, removeTestShell } from "@zanvo/zoda/desktop/testing/testShell";
 import { clearDefaultZanvoZodaHost, setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import { setMemoryLanPairingListener } from "@zanvo/zoda/platform/lanPairing.memory";
+import { setMemoryLanPairingListener } from "@zanvo/zoda/platform/lanPairing/index.memory";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { type RunningServer, serve } from "../../dev/platform/serve";
 import {

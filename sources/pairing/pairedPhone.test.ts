@@ -1,6 +1,6 @@
 import { createNativeExactPeerTunnel } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
-import { AccountProfileVault } from "@zanvo/zoda/authV3/profileVault";
-import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/sessionAgent";
+import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
+import { AccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
 import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { RTCIceCandidate, RTCPeerConnection } from "werift";

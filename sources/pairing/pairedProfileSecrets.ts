@@ -1,4 +1,4 @@
-import type { AccountProfileSecrets } from "@zanvo/zoda/authV3/profileRecords";
+import type { AccountProfileSecrets } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { encodeBase64Url, wipe } from "@zanvo/zoda/lib/bytes";
 import { randomBytes } from "@zanvo/zoda/platform/crypto";
 import type { DevicePairingClaimResult } from "./devicePairingClaim";

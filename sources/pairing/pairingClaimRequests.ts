@@ -1,4 +1,4 @@
-import { PRODUCT, signStatement } from "@zanvo/zoda/authV3/signedStatement";
+import { PRODUCT, signStatement } from "@zanvo/zoda/authV3/crypto/signedStatement";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
 import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { isRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";

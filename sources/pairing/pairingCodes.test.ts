@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { CLOUD_PAIRING_TAG, PAIRING_TRANSCRIPT_TAG } from "@zanvo/zoda/authV3/contextTags";
+import { CLOUD_PAIRING_TAG, PAIRING_TRANSCRIPT_TAG } from "@zanvo/zoda/authV3/crypto/contextTags";
 import { expect, it } from "vitest";
 import { deriveCloudPairingZoda, derivePairingTranscriptZoda } from "./pairingCodes";
 

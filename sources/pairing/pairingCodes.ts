@@ -1,4 +1,4 @@
-import { CLOUD_PAIRING_TAG, PAIRING_TRANSCRIPT_TAG } from "@zanvo/zoda/authV3/contextTags";
+import { CLOUD_PAIRING_TAG, PAIRING_TRANSCRIPT_TAG } from "@zanvo/zoda/authV3/crypto/contextTags";
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { sha256Sync } from "@zanvo/zoda/platform/crypto";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";

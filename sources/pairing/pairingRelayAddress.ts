@@ -1,4 +1,4 @@
-import { isAccountServerTransportAllowed } from "@zanvo/zoda/authV3/serverUrlPolicy";
+import { isAccountServerTransportAllowed } from "@zanvo/zoda/authV3/account/serverUrlPolicy";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 

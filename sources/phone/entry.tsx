@@ -1,13 +1,13 @@
 import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
 
-import { describeLaunchedMobileUi } from "@zanvo/zoda/mobileUi/launchedMobileUi";
+import { describeLaunchedMobileUi } from "@zanvo/zoda/mobileUi/launch/launchedMobileUi";
 import { mountAppRoot } from "@zanvo/zoda/platform/appRoot";
-import { startMobileUi } from "@zanvo/zoda/platform/updateEngine";
-import { installSafeWebFontLoader } from "@zanvo/zoda/ui/controls/safeFontLoader";
+import { startMobileUi } from "@zanvo/zoda/platform/updates/updateEngine";
+import { installSafeWebFontLoader } from "@zanvo/zoda/ui/controls/text/safeFontLoader";
 import { startWithThemePref } from "@zanvo/zoda/ui/theme/zodaThemePreference";
 import { enableScreens } from "react-native-screens";
-import { EmbeddedMobileRoot } from "./embeddedMobileRoot";
-import { followPairingLinks } from "./pairingLink";
+import { followPairingLinks } from "./pairing/pairingLink";
+import { EmbeddedMobileRoot } from "./startup/embeddedMobileRoot";
 
 installSafeWebFontLoader();
 enableScreens();

@@ -1,5 +1,5 @@
 import { setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import { setTestHost } from "@zanvo/zoda/host/testHost";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { delay } from "@zanvo/zoda/lib/abort";
 import { requestJson } from "@zanvo/zoda/server/requests";
 import {

@@ -1,6 +1,6 @@
 import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
-import { setTestHost } from "@zanvo/zoda/host/testHost";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { invalidateSettledReads } from "@zanvo/zoda/sync/settledReads";
 import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
 // @ts-expect-error React Native brings it, without types.

@@ -2,8 +2,8 @@ import {
   createNativeExactPeerTunnel,
   type ExactPeerTunnel,
 } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
-import { AccountProfileVault } from "@zanvo/zoda/authV3/profileVault";
-import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/sessionAgent";
+import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
+import { AccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
 import {
   createReconnectingTunnelTransport,
   type TunnelTransport,

@@ -1,8 +1,8 @@
-import { loopbackEndpoint } from "@zanvo/zoda/platform/loopbackUpdates";
+import { loopbackEndpoint } from "@zanvo/zoda/platform/updates/loopbackUpdates";
 import {
   createPageUpdateEngine,
   type PageUpdateEngine,
-} from "@zanvo/zoda/platform/pageUpdateEngine";
+} from "@zanvo/zoda/platform/updates/pageUpdateEngine";
 import { getConfig } from "expo/config";
 import type { Realm } from "./realm";
 

@@ -1,4 +1,4 @@
-import { DataTable } from "@zanvo/zoda/ui/controls/dataTable";
+import { DataTable } from "@zanvo/zoda/ui/controls/table/dataTable";
 import { renderToString } from "react-dom/server";
 import { Dimensions, Text, View } from "react-native";
 

@@ -1,4 +1,4 @@
-import { openAesGcmKey } from "@zanvo/zoda/platform/aesGcm";
+import { openAesGcmKey } from "@zanvo/zoda/platform/crypto/aesGcm";
 import { decodeBase64, encodeBase64 } from "./codecs";
 
 export async function encryptAESGCMString(plaintext: string, keyText: string): Promise<string> {

@@ -1,7 +1,7 @@
 import { concatBytes } from "@zanvo/zoda/lib/bytes";
 import { parseJson } from "@zanvo/zoda/lib/records";
-import { type AesGcmKey, openAesGcmKey } from "@zanvo/zoda/platform/aesGcm";
 import { exchangeKeyPairFromSeed, type KeyPair } from "@zanvo/zoda/platform/crypto";
+import { type AesGcmKey, openAesGcmKey } from "@zanvo/zoda/platform/crypto/aesGcm";
 import { decryptBox, encryptBox } from "./anonymousBox";
 import { decodeUTF8, encodeBase64, encodeUTF8 } from "./codecs";
 

@@ -8,7 +8,7 @@ import {
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fragmentDataChannelMessage } from "./dataChannelMessageFraming";
 import { createPeerMesh, type PeerMesh, type PeerMeshOptions } from "./peerMesh";
-import { TestDescription, TestPeerConnection } from "./testWebRtc";
+import { TestDescription, TestPeerConnection } from "./testing/testWebRtc";
 
 /** The signaling service as one device sees it. */
 class TestSignaling extends MemorySignalingProvider {

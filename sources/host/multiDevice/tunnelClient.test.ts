@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createTestTunnelChannel, type TestTunnelChannel } from "./testTunnelChannel";
+import { createTestTunnelChannel, type TestTunnelChannel } from "./testing/testTunnelChannel";
 import { createTunnelClient, type TunnelClient } from "./tunnelClient";
 import type { TunnelFrame } from "./tunnelFrames";
 

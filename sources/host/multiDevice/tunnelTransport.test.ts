@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createTestTunnelChannel } from "./testTunnelChannel";
+import { createTestTunnelChannel } from "./testing/testTunnelChannel";
 import {
   createStandalonePollingSyncUpdates,
   createTunnelTransportForChannel,

@@ -1,5 +1,5 @@
 import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import { setTestHost } from "@zanvo/zoda/host/testHost";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { afterEach, expect, test, vi } from "vitest";
 import {
   budgetTransport,

@@ -12,7 +12,7 @@ import {
   type ControlInteractionState,
   useControlAppearance,
   useControlTargetRef,
-} from "./controlText";
+} from "./text/controlText";
 
 /**
  * How controls answer a pointer and a keyboard, decided here for all of them. Whatever can be pressed is a

@@ -2,7 +2,7 @@ import { render, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { DARK_THEME as palette } from "../theme/zodaTheme";
 import { Interactive, type InteractiveProps } from "./interactive";
-import { KitIcon } from "./kitIcon";
+import { KitIcon } from "./text/kitIcon";
 
 const hovered = { testOnly_hovered: true } as object;
 

@@ -2,9 +2,9 @@ import type { ReactElement } from "react";
 import { interactiveDataSet } from "../motion/motionPrimitives";
 import { ZODA_THEME } from "../theme/zodaTheme";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
-import type { ButtonColors } from "./buttons";
-import { type ControlInteractionState, isActiveState } from "./controlText";
+import type { ButtonColors } from "./buttons/buttons";
 import { ControlPressable, type ControlPressableProps } from "./interaction";
+import { type ControlInteractionState, isActiveState } from "./text/controlText";
 
 export interface InteractiveProps extends ControlPressableProps {
   /** Fills the control while a pointer is over it, more quietly when "soft". */

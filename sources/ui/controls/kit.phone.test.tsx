@@ -1,14 +1,14 @@
 import { render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { ControlChip } from "./chips";
-import { ControlChoiceGroup } from "./choiceGroups";
-import { Checkbox, ControlToggle } from "./choices";
-import { ControlMenuItem, MenuTrigger } from "./controlMenus";
-import { FormButtonScope, UnifiedLookScope } from "./controlScopes";
-import { ControlListRow } from "./listRow";
-import { surfaceStyles } from "./surfaceStyles";
-import { ControlTabs } from "./tabs";
-import { ControlField } from "./textFields";
+import { ControlChip } from "./buttons/chips";
+import { ControlChoiceGroup } from "./fields/choiceGroups";
+import { Checkbox, ControlToggle } from "./fields/choices";
+import { ControlTabs } from "./fields/tabs";
+import { ControlField } from "./fields/textFields";
+import { ControlListRow } from "./lists/listRow";
+import { ControlMenuItem, MenuTrigger } from "./menus/controlMenus";
+import { FormButtonScope, UnifiedLookScope } from "./styles/controlScopes";
+import { surfaceStyles } from "./styles/surfaceStyles";
 
 // The device is looked at once, when the tokens load.
 vi.hoisted(() => {

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { LayoutChangeEvent, View } from "react-native";
-import { measureInWindow } from "./windowPlace";
+import { measureInWindow } from "./menus/windowPlace";
 
 export interface LaidOutWidth {
   /** 0 until it is known. */

@@ -3,7 +3,7 @@
  * are made. Style sheets come from `themedStyles` and its neighbours, the searchable menu from
  * `dropdownControls`.
  */
-import { loadControlFont } from "./controlFont";
+import { loadControlFont } from "./text/controlFont";
 
 export {
   ChoiceCard,
@@ -24,13 +24,60 @@ export {
   FormSurface,
 } from "../forms/formSurface";
 export { Dialog } from "../overlays/standardModal";
-export { AgentAvatar, UserAvatar } from "./avatars";
-export { ControlBadge as Badge, CountBadge } from "./badges";
 export {
   ControlButton as Button,
   ControlIconButton as IconButton,
   RoundIconButton,
-} from "./buttons";
+} from "./buttons/buttons";
+export { ControlChip as Chip, Pill } from "./buttons/chips";
+export { HoverReveal, useHoverRevealState, usePointerCanHover } from "./buttons/hoverReveal";
+export {
+  HoverSelectionSurface,
+  IconWell,
+  PriorityActions,
+  TextLink,
+} from "./buttons/priorityActions";
+export { GRAPH_AND_DETAILS_BREAKPOINT, GraphAndDetails, TrendChart } from "./charts/trendChart";
+export { AgentAvatar, UserAvatar } from "./feedback/avatars";
+export { ControlBadge as Badge, CountBadge } from "./feedback/badges";
+export { useHeldLoading } from "./feedback/heldLoading";
+export {
+  CompactRowWarning,
+  InfoHint,
+  Note,
+  PersistentNotice,
+  PersistentNoticeBody,
+  PersistentNoticeIcon,
+  PersistentNoticeMore,
+  SettingsNotice,
+} from "./feedback/inlineNotes";
+export {
+  ControlEmptyState as EmptyState,
+  ControlLoadingState as LoadingState,
+  ControlNotice as Notice,
+  EmptyStateViewportProvider,
+} from "./feedback/notices";
+export { PercentRing, ProgressBar, StatusMark } from "./feedback/statusMarks";
+export { Toast } from "./feedback/toast";
+export { ChoiceGroup, ControlChoiceGroup as Segmented } from "./fields/choiceGroups";
+export { Checkbox, CheckMark, ControlToggle as Toggle, Radio, RadioMark } from "./fields/choices";
+export {
+  SettingRow,
+  SettingsGroup,
+  SettingsNavItem,
+  SettingsSection,
+  SettingsVisualScope,
+  useSettingsVisualScope,
+} from "./fields/settingsLayout";
+export { ControlTabs as Tabs } from "./fields/tabs";
+export {
+  ControlField as Field,
+  ControlInlineInput as InlineInput,
+  ControlSearchInput as SearchInput,
+  ControlSearchInput as SettingsSearchInput,
+  useFieldColors,
+} from "./fields/textFields";
+export { Interactive } from "./interactive";
 export {
   CARD_GRID_GAP,
   CARD_GRID_MIN_COLUMN,
@@ -43,48 +90,11 @@ export {
   RowMarkerSlot,
   RUN_BAR_SLOTS,
   RunBars,
-} from "./cardGrid";
-export { CardDescription, CardTitle, ControlCard as Card, NeedsYouCard } from "./cards";
-export { ControlChip as Chip, Pill } from "./chips";
-export { ChoiceGroup, ControlChoiceGroup as Segmented } from "./choiceGroups";
-export { Checkbox, CheckMark, ControlToggle as Toggle, Radio, RadioMark } from "./choices";
-export { ControlMenu as Menu, MenuDivider, MenuLabel, MenuTrigger } from "./controlMenus";
-export {
-  FormButtonScope,
-  HeaderActionScope,
-  RaisedSurfaceScope,
-  UnifiedLookScope,
-  useUnifiedLook,
-} from "./controlScopes";
-export { ControlIcon as ControlGlyph } from "./controlText";
-export { DataTable } from "./dataTable";
-export {
-  DisplaySection,
-  DisplayText,
-  MetricLegendRow,
-  MetricValue,
-  MiniBarChart,
-  RankedMetricRow,
-  StackedBar,
-} from "./displayText";
-export { useHeldLoading } from "./heldLoading";
-export { HoverReveal, useHoverRevealState, usePointerCanHover } from "./hoverReveal";
-export { ListRow, MenuItem } from "./indicatedRows";
-export {
-  CompactRowWarning,
-  InfoHint,
-  Note,
-  PersistentNotice,
-  PersistentNoticeBody,
-  PersistentNoticeIcon,
-  PersistentNoticeMore,
-  SettingsNotice,
-} from "./inlineNotes";
-export { Interactive } from "./interactive";
-export { KeyValueList, StatRow, StatTile, TextBlock } from "./keyValueList";
-export { KitIcon } from "./kitIcon";
-export { KitShadowScope, ModalFooterToneScope } from "./kitScopes";
-export { ListCard, ListToolbar } from "./listCard";
+} from "./lists/cardGrid";
+export { CardDescription, CardTitle, ControlCard as Card, NeedsYouCard } from "./lists/cards";
+export { ListRow, MenuItem } from "./lists/indicatedRows";
+export { KeyValueList, StatRow, StatTile, TextBlock } from "./lists/keyValueList";
+export { ListCard, ListToolbar } from "./lists/listCard";
 export {
   NavChildRows,
   NavigationAttention,
@@ -93,34 +103,29 @@ export {
   NavigationRowMetadata,
   NavigationSectionLabel,
   NavigationTarget,
-} from "./navigationRows";
+} from "./lists/navigationRows";
+export { ControlMenu as Menu, MenuDivider, MenuLabel, MenuTrigger } from "./menus/controlMenus";
 export {
-  ControlEmptyState as EmptyState,
-  ControlLoadingState as LoadingState,
-  ControlNotice as Notice,
-  EmptyStateViewportProvider,
-} from "./notices";
-export { HoverSelectionSurface, IconWell, PriorityActions, TextLink } from "./priorityActions";
+  FormButtonScope,
+  HeaderActionScope,
+  RaisedSurfaceScope,
+  UnifiedLookScope,
+  useUnifiedLook,
+} from "./styles/controlScopes";
+export { KitShadowScope, ModalFooterToneScope } from "./styles/kitScopes";
+export { DataTable } from "./table/dataTable";
+export { TableChevron, TableTimeCell, TableTitleCell } from "./table/tableCells";
+export { ControlIcon as ControlGlyph } from "./text/controlText";
 export {
-  SettingRow,
-  SettingsGroup,
-  SettingsNavItem,
-  SettingsSection,
-  SettingsVisualScope,
-  useSettingsVisualScope,
-} from "./settingsLayout";
-export { PercentRing, ProgressBar, StatusMark } from "./statusMarks";
-export { TableChevron, TableTimeCell, TableTitleCell } from "./tableCells";
-export { ControlTabs as Tabs } from "./tabs";
-export {
-  ControlField as Field,
-  ControlInlineInput as InlineInput,
-  ControlSearchInput as SearchInput,
-  ControlSearchInput as SettingsSearchInput,
-  useFieldColors,
-} from "./textFields";
-export { Toast } from "./toast";
-export { GRAPH_AND_DETAILS_BREAKPOINT, GraphAndDetails, TrendChart } from "./trendChart";
+  DisplaySection,
+  DisplayText,
+  MetricLegendRow,
+  MetricValue,
+  MiniBarChart,
+  RankedMetricRow,
+  StackedBar,
+} from "./text/displayText";
+export { KitIcon } from "./text/kitIcon";
 
 // Nobody waits for it: until it is there, labels keep the ordinary font.
 loadControlFont();

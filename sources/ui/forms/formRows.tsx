@@ -1,14 +1,14 @@
 import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
+import { ControlPressable } from "../controls/interaction";
+import { Slot } from "../controls/slot";
+import { isTextContent } from "../controls/slotContent";
 import {
   ControlIcon,
   type ControlInteractionState,
   ControlText,
   isActiveState,
-} from "../controls/controlText";
-import { ControlPressable } from "../controls/interaction";
-import { Slot } from "../controls/slot";
-import { isTextContent } from "../controls/slotContent";
+} from "../controls/text/controlText";
 import type { ZodaPalette } from "../theme/zodaTheme";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { touchHeight } from "../tokens/phoneDensity";

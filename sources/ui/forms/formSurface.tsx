@@ -1,10 +1,14 @@
 import type { ReactElement, ReactNode } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
-import { ControlButton } from "../controls/buttons";
-import { FormButtonScope, UnifiedLookScope, useUnifiedLook } from "../controls/controlScopes";
-import { ControlIcon, ControlText, isActiveState } from "../controls/controlText";
+import { ControlButton } from "../controls/buttons/buttons";
+import { LabelledField } from "../controls/fields/textFields";
 import { ControlPressable } from "../controls/interaction";
-import { LabelledField } from "../controls/textFields";
+import {
+  FormButtonScope,
+  UnifiedLookScope,
+  useUnifiedLook,
+} from "../controls/styles/controlScopes";
+import { ControlIcon, ControlText, isActiveState } from "../controls/text/controlText";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { touchHeight, touchHitSlop } from "../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";

@@ -1,7 +1,7 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
-import { ControlBadge } from "../controls/badges";
+import { ControlBadge } from "../controls/feedback/badges";
 import { DARK_THEME as palette } from "../theme/zodaTheme";
 import {
   ChoiceCard,

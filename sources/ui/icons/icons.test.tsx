@@ -1,7 +1,7 @@
 import { render } from "@testing-library/react";
 import type { ReactElement } from "react";
 import { expect, test, vi } from "vitest";
-import { UnifiedLookScope } from "../controls/controlScopes";
+import { UnifiedLookScope } from "../controls/styles/controlScopes";
 import { outlineGlyphMap } from "./iconFonts";
 import { LineIcon } from "./lineIconWrapper";
 import { OutlineIcon } from "./outlineIconWrapper";

@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { StyleSheet } from "react-native";
 import Svg, { Circle, Path } from "react-native-svg";
-import { useUnifiedLook } from "../controls/controlScopes";
+import { useUnifiedLook } from "../controls/styles/controlScopes";
 import {
   balancedIconSize,
   fontGlyphProps,

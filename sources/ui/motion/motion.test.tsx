@@ -1,5 +1,5 @@
 import { act, render, screen } from "@testing-library/react";
-import { setMemoryReducedMotion } from "@zanvo/zoda/platform/accessibility.memory";
+import { setMemoryReducedMotion } from "@zanvo/zoda/platform/accessibility/index.memory";
 import { layOut, pass } from "@zanvo/zoda/testing/testPage";
 import type { ReactElement } from "react";
 import { Text } from "react-native";

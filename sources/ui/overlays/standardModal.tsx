@@ -1,6 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
-import { ControlButton, ControlIconButton } from "../controls/buttons";
+import { ControlButton, ControlIconButton } from "../controls/buttons/buttons";
 import { FORM_METRICS, FormCancelButton, FormDescription, FormHeader } from "../forms/formSurface";
 import { ZanvoIcon } from "../icons/productIcon";
 import { useZodaTheme } from "../theme/zodaThemeHooks";

@@ -18,8 +18,12 @@ import {
   type ViewStyle,
 } from "react-native";
 import { platformAccessibilityRole } from "../controls/accessibilityRoles";
-import { FormButtonScope, PageContentScope, UnifiedLookScope } from "../controls/controlScopes";
-import { useControlAppearance, useControlTargetRef } from "../controls/controlText";
+import {
+  FormButtonScope,
+  PageContentScope,
+  UnifiedLookScope,
+} from "../controls/styles/controlScopes";
+import { useControlAppearance, useControlTargetRef } from "../controls/text/controlText";
 import { FORM_METRICS, FormFooter } from "../forms/formSurface";
 import { FadeUp } from "../motion/motionPrimitives";
 import { useZodaTheme } from "../theme/zodaThemeHooks";

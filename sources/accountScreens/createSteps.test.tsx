@@ -1,0 +1,105 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { passkeyProfileProtectionSupported } from "@zanvo/zoda/authV3/vault/passkeys";
+import { memoryHandedText, memoryShareSheet } from "@zanvo/zoda/platform/shareSheet/index.memory";
+import { afterEach, expect, test, vi } from "vitest";
+import { AuthV3CreateStep, AuthV3RecoveryStep, RecoveryWarningDialog } from "./createSteps";
+
+vi.mock("@zanvo/zoda/authV3/vault/passkeys");
+
+afterEach(() => {
+  Object.assign(memoryShareSheet, { canShare: true, canCopy: false, shares: true });
+  memoryHandedText.length = 0;
+});
+
+const nop = () => {};
+
+test("the switch and the choice set the same protection", () => {
+  const onProtection = vi.fn();
+  const step = (protection: "device" | "pin" | "passkey") => (
+    <AuthV3CreateStep
+      accountName=""
+      serverUrl=""
+      protection={protection}
+      pin="1234"
+      advancedOpen
+      onAccountName={nop}
+      onServerUrl={nop}
+      onProtection={onProtection}
+      onPin={nop}
+      onAdvanced={nop}
+      onBack={nop}
+      onCreate={nop}
+    />
+  );
+  vi.mocked(passkeyProfileProtectionSupported).mockReturnValue(false);
+  const { rerender } = render(step("device"));
+  const pin = () => screen.queryByTestId("authv3-account-pin-create-input");
+  expect(pin()).toBeNull();
+  expect(screen.queryByRole("radio", { name: "Passkey" })).toBeNull();
+  fireEvent.click(screen.getByRole("switch"));
+
+  vi.mocked(passkeyProfileProtectionSupported).mockReturnValue(true);
+  rerender(step("pin"));
+  expect(pin()).toHaveProperty("type", "password");
+  fireEvent.click(screen.getByRole("switch"));
+  fireEvent.click(screen.getByRole("radio", { name: "Passkey" }));
+
+  rerender(step("passkey"));
+  expect(pin()).toBeNull();
+  expect(screen.getByRole("switch").getAttribute("aria-checked")).toBe("false");
+  fireEvent.click(screen.getByRole("switch"));
+  expect(onProtection.mock.calls.flat()).toEqual(["pin", "device", "passkey", "pin"]);
+});
+
+function showKey(recoveryKey: string): void {
+  render(
+    <AuthV3RecoveryStep
+      accountName="Ada"
+      recoveryKey={recoveryKey}
+      acknowledged={false}
+      onAcknowledged={nop}
+      onContinue={nop}
+    />,
+  );
+}
+
+const press = (name: string) =>
+  act(async () => {
+    fireEvent.click(screen.getByRole("button", { name }));
+  });
+
+test("the key can be shared, and a dismissed sheet shares nothing", async () => {
+  showKey("KEY");
+  memoryShareSheet.shares = false;
+  await press("Share key");
+  memoryShareSheet.shares = true;
+  await press("Share key");
+  expect(memoryHandedText).toEqual(["KEY"]);
+  expect(screen.getByRole("button", { name: "Key shared" })).toBeTruthy();
+});
+
+test("a browser without a share sheet copies the key", async () => {
+  Object.assign(memoryShareSheet, { canShare: false, canCopy: true });
+  showKey("KEY");
+  expect(screen.queryByText("Share key")).toBeNull();
+  await press("Copy key");
+  expect(memoryHandedText).toEqual(["KEY"]);
+  expect(screen.getByRole("button", { name: "Key copied" })).toBeTruthy();
+});
+
+test("without a key there is nothing to share, and still a way on", () => {
+  showKey("");
+  expect(screen.getAllByRole("button").map((button) => button.textContent)).toEqual(["Continue"]);
+});
+
+test("closing the warning saves the key first", () => {
+  const onSaveFirst = vi.fn();
+  const onContinue = vi.fn();
+  render(<RecoveryWarningDialog visible sheet onSaveFirst={onSaveFirst} onContinue={onContinue} />);
+  fireEvent.click(screen.getByRole("button", { name: "Close Continue without a backup?" }));
+  fireEvent.click(screen.getByTestId("authv3-save-recovery-first"));
+  expect(onSaveFirst).toHaveBeenCalledTimes(2);
+  expect(onContinue).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByTestId("authv3-continue-without-backup"));
+  expect(onContinue).toHaveBeenCalledOnce();
+});

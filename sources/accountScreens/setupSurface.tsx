@@ -1,0 +1,186 @@
+import { useAppVersionLabel } from "@zanvo/zoda/appVersion/appVersion";
+import { readConfiguredStandaloneServerUrl } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
+import { AppBrandMark, useAppBrand } from "@zanvo/zoda/desktop/brandMark";
+import { productMarks } from "@zanvo/zoda/desktop/productMarks";
+import { AboveKeyboard } from "@zanvo/zoda/platform/keyboard";
+import { FormButtonScope } from "@zanvo/zoda/ui/controls/uiKit";
+import { ZanvoIcon } from "@zanvo/zoda/ui/icons/productIcon";
+import { useWindowInsets } from "@zanvo/zoda/ui/overlays/windowInsets";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
+import {
+  createContext,
+  type ReactElement,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useRef,
+  useState,
+} from "react";
+import { ScrollView, type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
+
+/**
+ * The page on which an account setup step stands. A step shows what it is given and reports what the person
+ * does; its host keeps the values, runs the account's work and draws errors under the step.
+ */
+
+const COLUMN_WIDTH = { default: 488, entry: 430, wide: 552 } as const;
+const FOOTER_HEIGHT = 64;
+
+/** Scrolls the page to its end. */
+const ShowEnd = createContext<() => void>(() => undefined);
+
+export interface AuthV3SetupSurfaceProps {
+  readonly variant?: keyof typeof COLUMN_WIDTH;
+  readonly children?: ReactNode;
+}
+
+export function AuthV3SetupSurface({
+  variant = "default",
+  children,
+}: AuthV3SetupSurfaceProps): ReactElement {
+  const { background } = useZodaTheme();
+  const { top, bottom } = useWindowInsets();
+  const scroll = useRef<ScrollView>(null);
+  const showEnd = useCallback(() => scroll.current?.scrollToEnd(), []);
+  return (
+    <View style={[styles.stage, { backgroundColor: background }]}>
+      <AboveKeyboard>
+        <ScrollView
+          ref={scroll}
+          keyboardShouldPersistTaps="handled"
+          contentContainerStyle={[
+            styles.content,
+            { paddingTop: Math.max(96, top + 24), paddingBottom: Math.max(95, bottom + 60) },
+          ]}
+        >
+          <View
+            style={[
+              styles.column,
+              { maxWidth: COLUMN_WIDTH[variant] },
+              variant === "entry" && styles.centred,
+            ]}
+          >
+            <ShowEnd value={showEnd}>
+              <FormButtonScope>{children}</FormButtonScope>
+            </ShowEnd>
+          </View>
+        </ScrollView>
+      </AboveKeyboard>
+      <SurfaceFooter />
+    </View>
+  );
+}
+
+function SurfaceFooter(): ReactElement {
+  const { background, textSubtle, muted } = useZodaTheme();
+  const { bottom } = useWindowInsets();
+  const [desktopServerUrl] = useState(readConfiguredStandaloneServerUrl);
+  const version = useAppVersionLabel({ desktopServerUrl });
+  return (
+    <View style={[styles.footer, { backgroundColor: background, paddingBottom: bottom }]}>
+      <Text style={[styles.footerText, { color: textSubtle }]}>
+        {"Zanvo "}
+        <Text style={{ color: muted }}>{productMarks[useAppBrand()].name}</Text>
+      </Text>
+      <Text style={[styles.footerText, { color: muted }]}>{version}</Text>
+    </View>
+  );
+}
+
+export interface SetupErrorProps {
+  readonly message: string | null | undefined;
+  /** What the person can do about it. */
+  readonly children?: ReactNode;
+}
+
+/** The host's error text under its step. On a long page it would appear out of sight, so the page goes there. */
+export function SetupError({ message, children }: SetupErrorProps): ReactElement | null {
+  const { danger } = useZodaTheme();
+  const showEnd = useContext(ShowEnd);
+  if (!message) return null;
+  return (
+    <View style={styles.error} onLayout={showEnd}>
+      <Text role="alert" testID="authv3-error" style={[styles.errorText, { color: danger }]}>
+        {message}
+      </Text>
+      {children}
+    </View>
+  );
+}
+
+export interface AuthPageHeaderProps {
+  readonly title: string;
+  readonly subtitle?: string;
+  /** Where the page stands in a flow of several. */
+  readonly step?: { readonly index: number; readonly total: number };
+  /** In place of the product's mark. */
+  readonly icon?: string;
+}
+
+export function AuthPageHeader({ title, subtitle, step, icon }: AuthPageHeaderProps): ReactElement {
+  const { accent, textBright, muted } = useZodaTheme();
+  return (
+    <View style={styles.header}>
+      {icon ? <ZanvoIcon name={icon} size={30} color={accent} /> : <AccountBrandMark size={40} />}
+      <Text role="heading" style={[styles.title, { color: textBright }]}>
+        {title}
+      </Text>
+      {subtitle ? (
+        <Text style={[styles.subtitle, { color: muted }]}>
+          {step ? `Step ${step.index} of ${step.total} · ${subtitle}` : subtitle}
+        </Text>
+      ) : null}
+    </View>
+  );
+}
+
+export interface AccountBrandMarkProps {
+  readonly size: number;
+  readonly style?: StyleProp<ViewStyle>;
+}
+
+/** The mark of the product in which the account is set up. */
+export function AccountBrandMark({ size, style }: AccountBrandMarkProps): ReactElement {
+  return (
+    <View style={style}>
+      <AppBrandMark app={useAppBrand()} size={size} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  stage: { flex: 1 },
+  content: {
+    flexGrow: 1,
+    alignItems: "center",
+    justifyContent: "center",
+    paddingHorizontal: SPACING["4xl"],
+  },
+  column: { width: "100%" },
+  centred: { alignItems: "center" },
+  footer: {
+    position: "absolute",
+    left: 0,
+    right: 0,
+    bottom: 0,
+    height: FOOTER_HEIGHT,
+    flexDirection: "row",
+    alignItems: "center",
+    justifyContent: "space-between",
+    paddingHorizontal: SPACING["4xl"],
+    pointerEvents: "none",
+  },
+  footerText: Typography.text(FONT_SIZES.sm),
+  error: { alignItems: "center", marginTop: SPACING.xl },
+  errorText: { ...Typography.text(FONT_SIZES.body), lineHeight: 20, textAlign: "center" },
+  header: { alignItems: "center", gap: SPACING.md, marginBottom: SPACING["4xl"] },
+  title: { ...Typography.text(FONT_SIZES.display, "semiBold"), textAlign: "center" },
+  subtitle: {
+    ...Typography.text(FONT_SIZES.base),
+    lineHeight: 22,
+    textAlign: "center",
+    maxWidth: 420,
+  },
+});

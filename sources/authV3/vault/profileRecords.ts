@@ -1,0 +1,252 @@
+import {
+  decodeAnyBase64,
+  decodeUtf8,
+  encodeBase64Url,
+  encodeUtf8,
+  wipe,
+} from "@zanvo/zoda/lib/bytes";
+import { isFilledText, parseJson } from "@zanvo/zoda/lib/records";
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import { AEAD_NONCE_BYTES, openAead, randomBytes, sealAead } from "@zanvo/zoda/platform/crypto";
+import * as v from "valibot";
+import { PROFILE_PAYLOAD_TAG } from "../crypto/contextTags";
+
+export const PROFILE_RECORD_FORMAT = "zanvo-account-profile-v3";
+
+/** XChaCha20-Poly1305 with a fresh nonce; both fields in unpadded base64url. */
+const sealedPayloadSchema = v.object({ nonce: v.string(), ciphertext: v.string() });
+
+const protectionSchema = v.picklist(["device", "pin", "passkey"]);
+const transportPreferenceSchema = v.picklist(["auto", "direct", "webrtc"]);
+
+const headerSchema = v.object({
+  /** The server's and the account's id, joined by "--". */
+  profileId: v.string(),
+  serverId: v.string(),
+  serverUrl: v.string(),
+  accountId: v.string(),
+  accountName: v.string(),
+  pairedMachine: v.optional(
+    v.object({
+      machineId: v.string(),
+      hostInstanceId: v.optional(v.string()),
+      displayName: v.optional(v.string()),
+    }),
+  ),
+  protection: protectionSchema,
+  biometricQuickUnlock: v.boolean(),
+  transportPreference: transportPreferenceSchema,
+  createdAt: v.number(),
+  updatedAt: v.number(),
+  /** Failed unlocks since the last one that succeeded. */
+  failedAttempts: v.number(),
+  blockedUntil: v.nullable(v.number()),
+});
+
+const protectorSchema = v.variant("kind", [
+  v.object({
+    kind: v.literal("device"),
+    /** The whole key of the stored item that holds the device key. */
+    keyId: v.string(),
+    wrappedUnlockKey: sealedPayloadSchema,
+  }),
+  v.object({
+    kind: v.literal("pin"),
+    salt: v.string(),
+    wrappedUnlockKey: sealedPayloadSchema,
+  }),
+  v.object({
+    kind: v.literal("passkey"),
+    credentialId: v.string(),
+    prfSalt: v.string(),
+    wrappedUnlockKey: sealedPayloadSchema,
+  }),
+]);
+
+const recordSchema = v.object({
+  format: v.literal(PROFILE_RECORD_FORMAT),
+  header: headerSchema,
+  /** The profile's `AccountProfileSecrets` under its unlock key. */
+  payload: sealedPayloadSchema,
+  protector: protectorSchema,
+  /** The unlock key once more, under a key that the device gives out for a fingerprint or a face. */
+  biometricProtector: v.nullable(sealedPayloadSchema),
+});
+
+export type SealedPayload = v.InferOutput<typeof sealedPayloadSchema>;
+export type ProfileProtection = v.InferOutput<typeof protectionSchema>;
+export type TransportPreference = v.InferOutput<typeof transportPreferenceSchema>;
+/** What may be read of a profile while it is locked. */
+export type AccountProfileHeader = v.InferOutput<typeof headerSchema>;
+export type UnlockKeyProtector = v.InferOutput<typeof protectorSchema>;
+export type AccountProfileRecord = v.InferOutput<typeof recordSchema>;
+
+/** The computer that a phone is paired with, and the phone's own id there. */
+export interface PairedWebRtcSecrets {
+  clientDeviceId: string;
+  machineId: string;
+  signalingEndpoint: string;
+  machineSigningPublicKey: string;
+  machineExchangePublicKey: string;
+  machineDisplayName?: string;
+  hostInstanceId?: string;
+}
+
+/** Keys stand in base64 as their producer wrote it: either alphabet, with or without padding. */
+export interface AccountProfileSecrets {
+  signingSeed: string;
+  dpopSigningSeed: string;
+  keyExchangePrivateKey: string;
+  refreshToken: string;
+  accountContentKey: string;
+  cacheEncryptionKey: string;
+  transportTickets: Record<string, unknown>;
+  pairedWebRtc?: PairedWebRtcSecrets;
+}
+
+const REQUIRED_SECRETS = [
+  "signingSeed",
+  "dpopSigningSeed",
+  "keyExchangePrivateKey",
+  "refreshToken",
+  "accountContentKey",
+  "cacheEncryptionKey",
+] as const satisfies readonly (keyof AccountProfileSecrets)[];
+
+/**
+ * The one object of an open profile. Everybody who works with the profile shares it, so closing it
+ * takes the secrets away from all of them at once.
+ */
+export class UnlockedAccountProfile {
+  closed = false;
+
+  constructor(
+    readonly header: AccountProfileHeader,
+    readonly secrets: AccountProfileSecrets,
+    readonly unlockKey: Uint8Array,
+  ) {}
+
+  assertOpen(): void {
+    if (this.closed) throw new Error("Account profile is locked.");
+  }
+
+  close(): void {
+    if (this.closed) return;
+    this.closed = true;
+    wipe(this.unlockKey);
+    for (const name of Object.keys(this.secrets)) Reflect.set(this.secrets, name, "");
+    this.secrets.transportTickets = {};
+  }
+
+  /** With this text the vault reads and reseals the profile's secrets without the open object. */
+  exportSessionKey(): string {
+    this.assertOpen();
+    return encodeBase64Url(this.unlockKey);
+  }
+}
+
+/** Null for text that is no profile record of this format. */
+export function parseProfileRecord(text: string): AccountProfileRecord | null {
+  const record = parseJson(text);
+  // The record itself is kept, not a copy of its known fields: a newer client may have added some.
+  return v.is(recordSchema, record) ? record : null;
+}
+
+export function encryptBytes(
+  plaintext: Uint8Array,
+  key: Uint8Array,
+  associatedData: string,
+): SealedPayload {
+  const nonce = randomBytes(AEAD_NONCE_BYTES);
+  return {
+    nonce: encodeBase64Url(nonce),
+    ciphertext: encodeBase64Url(sealAead(plaintext, associatedData, nonce, key)),
+  };
+}
+
+export function decryptBytes(
+  sealed: SealedPayload,
+  key: Uint8Array,
+  associatedData: string,
+): Uint8Array {
+  const nonce = decodeAnyBase64(sealed.nonce);
+  const ciphertext = decodeAnyBase64(sealed.ciphertext);
+  const plaintext = nonce && ciphertext && openAead(ciphertext, associatedData, nonce, key);
+  if (!plaintext) throw unlockFailure();
+  return plaintext;
+}
+
+export function encryptJson(
+  value: unknown,
+  key: Uint8Array,
+  associatedData: string,
+): SealedPayload {
+  const plaintext = encodeUtf8(JSON.stringify(value));
+  try {
+    return encryptBytes(plaintext, key, associatedData);
+  } finally {
+    wipe(plaintext);
+  }
+}
+
+export function decryptJson(
+  sealed: SealedPayload,
+  key: Uint8Array,
+  associatedData: string,
+): unknown {
+  const plaintext = decryptBytes(sealed, key, associatedData);
+  const value = parseJson(decodeUtf8(plaintext) ?? "");
+  wipe(plaintext);
+  // The parser's own failure would quote the secrets.
+  if (value === undefined) throw unlockFailure();
+  return value;
+}
+
+/** Binds a payload to its profile. */
+export function profileAad(profileId: string): string {
+  return `${PROFILE_PAYLOAD_TAG}\0${profileId}`;
+}
+
+export function validateSecrets(secrets: AccountProfileSecrets): void {
+  for (const name of REQUIRED_SECRETS) {
+    if (!isFilledText(secrets[name])) {
+      throw new Error(`Account profile secret ${name} is required.`);
+    }
+  }
+  const paired = secrets.pairedWebRtc;
+  if (!paired) return;
+  const identities = [
+    paired.clientDeviceId,
+    paired.machineId,
+    paired.machineSigningPublicKey,
+    paired.machineExchangePublicKey,
+  ];
+  if (!identities.every(isFilledText)) {
+    throw new Error("Paired WebRTC profile requires exact client and machine identities.");
+  }
+  const production = new URL(buildSettings.signalingEndpoint).href;
+  if (new URL(paired.signalingEndpoint).href !== production) {
+    throw new Error("Paired WebRTC profile requires the production Zanvo signaling endpoint.");
+  }
+}
+
+export function validatePin(pin: string | undefined): asserts pin is string {
+  if (!pin || !/^[0-9]{4,}$/.test(pin)) {
+    throw new Error("PIN must contain at least four numeric digits.");
+  }
+}
+
+export function profileIdentity(serverId: string, accountId: string): string {
+  return `${required(serverId, "serverId")}--${required(accountId, "accountId")}`;
+}
+
+/** The text without blanks around it. */
+export function required(value: string | null | undefined, name: string): string {
+  const trimmed = value?.trim();
+  if (!trimmed) throw new Error(`${name} is required.`);
+  return trimmed;
+}
+
+function unlockFailure(): Error {
+  return new Error("Account profile unlock failed.");
+}

@@ -1,0 +1,427 @@
+import { decodeAnyBase64, wipe } from "@zanvo/zoda/lib/bytes";
+import { createKeyedQueue } from "@zanvo/zoda/lib/concurrency";
+import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
+import {
+  normalizePairedMachineIdentity,
+  type PairedMachineIdentity,
+} from "@zanvo/zoda/pairing/pairingIdentity";
+import { cryptoReady, randomBytes } from "@zanvo/zoda/platform/crypto";
+import { normalizeServerUrl } from "../account/serverUrlPolicy";
+import {
+  BiometricKeyGoneError,
+  createBiometricProtector,
+  createDefaultProfileStorage,
+  createProtector,
+  type ProfileStorage,
+  removeProtectorKeys,
+  unwrapBiometric,
+  unwrapPrimary,
+} from "./profileProtectors";
+import {
+  type AccountProfileHeader,
+  type AccountProfileRecord,
+  type AccountProfileSecrets,
+  decryptJson,
+  encryptJson,
+  PROFILE_RECORD_FORMAT,
+  type ProfileProtection,
+  parseProfileRecord,
+  profileAad,
+  profileIdentity,
+  required,
+  type TransportPreference,
+  UnlockedAccountProfile,
+  validatePin,
+  validateSecrets,
+} from "./profileRecords";
+
+const INDEX_ITEM = "zanvo.auth-v3.profile-index";
+const ACTIVE_ITEM = "zanvo.auth-v3.active-profile";
+const REOPEN_ITEM = "zanvo.auth-v3.reopen-after-restart";
+const RECORD_ITEM = "zanvo.auth-v3.profile.";
+
+/** How long after its reload into a new interface the app may reopen the profile by itself. */
+export const REOPEN_AFTER_RESTART_MS = 120_000;
+
+export interface NewAccountProfile {
+  readonly serverId: string;
+  readonly serverUrl: string;
+  readonly accountId: string;
+  readonly accountName: string;
+  /** The paired computer, where the secrets do not name it. */
+  readonly pairedMachine?: PairedMachineIdentity;
+  readonly protection: ProfileProtection;
+  readonly pin?: string;
+  readonly biometricQuickUnlock?: boolean;
+  readonly transportPreference?: TransportPreference;
+  readonly secrets: AccountProfileSecrets;
+}
+
+export interface ProfileUnlockRequest {
+  readonly profileId: string;
+  readonly pin?: string;
+  readonly useBiometric?: boolean;
+}
+
+/** The phone's account profiles: sealed in its secure store, at most one of them open. */
+export class AccountProfileVault {
+  private active: UnlockedAccountProfile | null = null;
+
+  /**
+   * Prompts and PIN hashing take their time, and a session may be renewed meanwhile. So no change
+   * keeps an older copy of a record: each takes its turn here, reads the record and writes it back.
+   */
+  private readonly inTurn = createKeyedQueue<string>();
+
+  constructor(private readonly storage: ProfileStorage = createDefaultProfileStorage()) {}
+
+  async listProfiles(): Promise<AccountProfileHeader[]> {
+    const profileIds = await this.readIndex();
+    const records = await Promise.all(profileIds.map((profileId) => this.readRecord(profileId)));
+    return records
+      .filter((record) => record !== null)
+      .map(({ header }) => header)
+      .sort((one, other) => other.updatedAt - one.updatedAt);
+  }
+
+  async getActiveProfileId(): Promise<string | null> {
+    return (await this.storage.get(ACTIVE_ITEM))?.trim() || null;
+  }
+
+  getUnlockedProfile(): UnlockedAccountProfile | null {
+    return this.active;
+  }
+
+  async createProfile(profile: NewAccountProfile): Promise<UnlockedAccountProfile> {
+    validateSecrets(profile.secrets);
+    if (profile.protection === "pin") validatePin(profile.pin);
+    else if (profile.biometricQuickUnlock) {
+      throw new Error("Biometric quick unlock can only be added to a PIN-protected profile.");
+    }
+    const profileId = profileIdentity(profile.serverId, profile.accountId);
+    return this.inTurn(profileId, () => this.storeNewProfile(profileId, profile));
+  }
+
+  async unlock({
+    profileId,
+    pin,
+    useBiometric,
+  }: ProfileUnlockRequest): Promise<UnlockedAccountProfile> {
+    const record = await this.requireRecord(profileId);
+    const blockedFor = (record.header.blockedUntil ?? 0) - Date.now();
+    if (blockedFor > 0) {
+      const seconds = Math.ceil(blockedFor / 1000);
+      throw new Error(`Too many unlock attempts. Try again in ${seconds} seconds.`);
+    }
+    // Often the first work of the app's start: an unready library would count as a failed attempt.
+    await cryptoReady();
+    let unlockKey: Uint8Array | undefined;
+    try {
+      unlockKey = useBiometric
+        ? await unwrapBiometric(record)
+        : await unwrapPrimary(this.storage, record, pin);
+      const profile = await this.recordUnlock(profileId, unlockKey);
+      await this.storage.set(ACTIVE_ITEM, profileId);
+      return this.open(profile);
+    } catch (error) {
+      wipe(unlockKey);
+      await this.recordFailedAttempt(profileId, error instanceof BiometricKeyGoneError);
+      throw error;
+    }
+  }
+
+  async enableBiometricQuickUnlock(profile: UnlockedAccountProfile): Promise<void> {
+    profile.assertOpen();
+    const { profileId } = profile.header;
+    const { header, biometricProtector } = await this.requireRecord(profileId);
+    if (header.protection !== "pin") {
+      throw new Error("Set a PIN before enabling biometric unlock.");
+    }
+    if (header.biometricQuickUnlock && biometricProtector) return;
+    profile.assertOpen();
+    const protector = await createBiometricProtector(profileId, profile.unlockKey);
+    await this.changeRecord(profileId, (record) => {
+      record.biometricProtector = protector;
+      record.header.biometricQuickUnlock = true;
+    });
+    profile.header.biometricQuickUnlock = true;
+  }
+
+  async updateSecrets(
+    profile: UnlockedAccountProfile,
+    patch: Partial<AccountProfileSecrets>,
+  ): Promise<void> {
+    profile.assertOpen();
+    const { profileId } = profile.header;
+    await this.changeRecord(profileId, (record) => {
+      profile.assertOpen();
+      const stored = openSecrets(record, profileId, profile.unlockKey);
+      // The session may have been renewed since the profile was opened, which spends the older token.
+      Object.assign(profile.secrets, { refreshToken: stored.refreshToken }, patch);
+      sealSecrets(record, profileId, profile.unlockKey, profile.secrets);
+    });
+  }
+
+  async readSecretsWithSessionKey(
+    profileId: string,
+    sessionKey: string,
+  ): Promise<AccountProfileSecrets> {
+    const record = await this.requireRecord(profileId);
+    return withSessionKey(sessionKey, (unlockKey) => openSecrets(record, profileId, unlockKey));
+  }
+
+  async updateSecretsWithSessionKey(
+    profileId: string,
+    sessionKey: string,
+    patch: Partial<AccountProfileSecrets>,
+  ): Promise<AccountProfileSecrets> {
+    return this.changeRecord(profileId, (record) =>
+      withSessionKey(sessionKey, (unlockKey) => {
+        const secrets = { ...openSecrets(record, profileId, unlockKey), ...patch };
+        sealSecrets(record, profileId, unlockKey, secrets);
+        return secrets;
+      }),
+    );
+  }
+
+  async rememberForRestart(profileId: string, at = Date.now()): Promise<void> {
+    await this.storage.set(REOPEN_ITEM, JSON.stringify({ profileId, at }));
+  }
+
+  /** The profile that the app may reopen without asking. The entry counts once, whatever comes of it. */
+  async takeProfileToReopen(now = Date.now()): Promise<AccountProfileHeader | null> {
+    const text = await this.storage.get(REOPEN_ITEM);
+    if (!text) return null;
+    await this.storage.remove(REOPEN_ITEM);
+    const entry = parseJson(text);
+    if (!isRecord(entry)) return null;
+    const { profileId, at } = entry;
+    if (typeof profileId !== "string" || typeof at !== "number") return null;
+    if (at > now || now - at > REOPEN_AFTER_RESTART_MS) return null;
+    const record = await this.readRecord(profileId);
+    return record?.header.protection === "device" ? record.header : null;
+  }
+
+  async selectProfile(profileId: string): Promise<void> {
+    await this.requireRecord(profileId);
+    this.lock();
+    await this.storage.set(ACTIVE_ITEM, profileId);
+  }
+
+  lock(): void {
+    this.active?.close();
+    this.active = null;
+  }
+
+  async removeProfile(profileId: string): Promise<void> {
+    if (this.active?.header.profileId === profileId) this.lock();
+    await this.inTurn(profileId, async () => {
+      await this.storage.remove(RECORD_ITEM + profileId);
+      await removeProtectorKeys(this.storage, profileId);
+      // Last, so that a removal cut short leaves nothing that no list shows.
+      await this.changeIndex((profileIds) => profileIds.filter((id) => id !== profileId));
+    });
+    if ((await this.getActiveProfileId()) === profileId) await this.storage.remove(ACTIVE_ITEM);
+  }
+
+  private async storeNewProfile(
+    profileId: string,
+    profile: NewAccountProfile,
+  ): Promise<UnlockedAccountProfile> {
+    const stored = await this.storage.get(RECORD_ITEM + profileId);
+    if (stored) {
+      // A lost or damaged index hides the profile that the person is now told to choose.
+      if (parseProfileRecord(stored)) await this.addToIndex(profileId);
+      throw new Error(
+        "This account is already saved on this client. Choose its existing profile instead; pairing again did not change it.",
+      );
+    }
+    await cryptoReady();
+    const header = newHeader(profileId, profile);
+    const unlockKey = randomBytes(32);
+    try {
+      const record: AccountProfileRecord = {
+        format: PROFILE_RECORD_FORMAT,
+        header,
+        payload: encryptJson(profile.secrets, unlockKey, profileAad(profileId)),
+        protector: await createProtector(
+          this.storage,
+          profileId,
+          profile.protection,
+          unlockKey,
+          profile.pin,
+        ),
+        biometricProtector: header.biometricQuickUnlock
+          ? await createBiometricProtector(profileId, unlockKey)
+          : null,
+      };
+      await this.addToIndex(profileId);
+      await this.writeRecord(profileId, record);
+      await this.storage.set(ACTIVE_ITEM, profileId);
+    } catch (error) {
+      wipe(unlockKey);
+      throw error;
+    }
+    return this.open(new UnlockedAccountProfile(header, { ...profile.secrets }, unlockKey));
+  }
+
+  private recordUnlock(profileId: string, unlockKey: Uint8Array): Promise<UnlockedAccountProfile> {
+    return this.changeRecord(profileId, (record) => {
+      const secrets = openSecrets(record, profileId, unlockKey);
+      const pairedMachine = pairedMachineOf(secrets);
+      if (pairedMachine) record.header.pairedMachine = pairedMachine;
+      record.header.failedAttempts = 0;
+      record.header.blockedUntil = null;
+      return new UnlockedAccountProfile(record.header, secrets, unlockKey);
+    });
+  }
+
+  private recordFailedAttempt(profileId: string, biometricKeyGone: boolean): Promise<void> {
+    return this.inTurn(profileId, async () => {
+      const record = await this.readRecord(profileId);
+      // A profile removed in the meantime must not come back for its failure count.
+      if (!record) return;
+      const { header } = record;
+      const now = Date.now();
+      header.failedAttempts += 1;
+      const block = blockAfter(header.failedAttempts);
+      header.blockedUntil = block ? now + block : null;
+      header.updatedAt = now;
+      if (biometricKeyGone) {
+        // No try can succeed any more, so that quick unlock has to be offered for setup again.
+        record.biometricProtector = null;
+        header.biometricQuickUnlock = false;
+      }
+      await this.writeRecord(profileId, record);
+    });
+  }
+
+  private open(profile: UnlockedAccountProfile): UnlockedAccountProfile {
+    this.lock();
+    this.active = profile;
+    return profile;
+  }
+
+  private changeRecord<Result>(
+    profileId: string,
+    change: (record: AccountProfileRecord) => Result,
+  ): Promise<Result> {
+    return this.inTurn(profileId, async () => {
+      const record = await this.requireRecord(profileId);
+      const result = change(record);
+      record.header.updatedAt = Date.now();
+      await this.writeRecord(profileId, record);
+      return result;
+    });
+  }
+
+  private async requireRecord(profileId: string): Promise<AccountProfileRecord> {
+    const record = await this.readRecord(profileId);
+    if (!record) throw new Error("Account profile was not found.");
+    return record;
+  }
+
+  private async readRecord(profileId: string): Promise<AccountProfileRecord | null> {
+    const text = await this.storage.get(RECORD_ITEM + profileId).catch(() => null);
+    return text ? parseProfileRecord(text) : null;
+  }
+
+  private writeRecord(profileId: string, record: AccountProfileRecord): Promise<void> {
+    return this.storage.set(RECORD_ITEM + profileId, JSON.stringify(record));
+  }
+
+  private async readIndex(): Promise<string[]> {
+    const index = parseJson((await this.storage.get(INDEX_ITEM)) ?? "");
+    if (!Array.isArray(index)) return [];
+    return [...new Set(index.filter((profileId) => typeof profileId === "string"))];
+  }
+
+  private addToIndex(profileId: string): Promise<void> {
+    return this.changeIndex((profileIds) => [...new Set([...profileIds, profileId])]);
+  }
+
+  private changeIndex(change: (profileIds: string[]) => string[]): Promise<void> {
+    return this.inTurn(INDEX_ITEM, async () => {
+      await this.storage.set(INDEX_ITEM, JSON.stringify(change(await this.readIndex())));
+    });
+  }
+}
+
+/** The phone's one vault. */
+export const nativeAccountProfileVault = new AccountProfileVault();
+
+function newHeader(profileId: string, profile: NewAccountProfile): AccountProfileHeader {
+  const now = Date.now();
+  const serverId = required(profile.serverId, "serverId");
+  const serverUrl = normalizeServerUrl(profile.serverUrl, "serverUrl");
+  const accountId = required(profile.accountId, "accountId");
+  const accountName = required(profile.accountName, "accountName");
+  const pairedMachine = pairedMachineOf(profile.secrets, profile.pairedMachine);
+  return {
+    profileId,
+    serverId,
+    serverUrl,
+    accountId,
+    accountName,
+    ...(pairedMachine && { pairedMachine }),
+    protection: profile.protection,
+    biometricQuickUnlock: profile.biometricQuickUnlock === true,
+    transportPreference: profile.transportPreference ?? "auto",
+    createdAt: now,
+    updatedAt: now,
+    failedAttempts: 0,
+    blockedUntil: null,
+  };
+}
+
+function pairedMachineOf(
+  { pairedWebRtc }: AccountProfileSecrets,
+  otherwise?: PairedMachineIdentity,
+): PairedMachineIdentity | null {
+  return normalizePairedMachineIdentity({
+    machineId: pairedWebRtc?.machineId ?? otherwise?.machineId,
+    hostInstanceId: pairedWebRtc?.hostInstanceId ?? otherwise?.hostInstanceId,
+    displayName: pairedWebRtc?.machineDisplayName ?? otherwise?.displayName,
+  });
+}
+
+/** Two free tries, then a wait that doubles from one second up to 256. */
+function blockAfter(failedAttempts: number): number {
+  return failedAttempts < 3 ? 0 : 1000 * 2 ** Math.min(failedAttempts - 3, 8);
+}
+
+function openSecrets(
+  record: AccountProfileRecord,
+  profileId: string,
+  unlockKey: Uint8Array,
+): AccountProfileSecrets {
+  const secrets = decryptJson(
+    record.payload,
+    unlockKey,
+    profileAad(profileId),
+  ) as AccountProfileSecrets;
+  validateSecrets(secrets);
+  return secrets;
+}
+
+function sealSecrets(
+  record: AccountProfileRecord,
+  profileId: string,
+  unlockKey: Uint8Array,
+  secrets: AccountProfileSecrets,
+): void {
+  validateSecrets(secrets);
+  record.payload = encryptJson(secrets, unlockKey, profileAad(profileId));
+}
+
+function withSessionKey<Result>(
+  sessionKey: string,
+  work: (unlockKey: Uint8Array) => Result,
+): Result {
+  const unlockKey = decodeAnyBase64(sessionKey) ?? new Uint8Array();
+  try {
+    return work(unlockKey);
+  } finally {
+    wipe(unlockKey);
+  }
+}

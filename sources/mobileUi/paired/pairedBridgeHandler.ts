@@ -1,0 +1,125 @@
+import type { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
+import { concatBytes } from "@zanvo/zoda/lib/bytes";
+import { ENGINE_HEADER_PREFIX } from "@zanvo/zoda/platform/updates/updateProtocol";
+import type { MobileUiDownloadMeter } from "../mobileUiDownload";
+import {
+  ASSET_PATH,
+  MOBILE_UPDATES_PATH_PREFIX,
+  type MobileUpdateAnswer,
+  type MobileUpdateBridgeRequest,
+} from "../mobileUpdateRoute";
+import { downloadCancelled } from "../published/publishedAssetDownload";
+import { MAX_MOBILE_UI_ASSET_BYTES } from "../published/publishedFeedDocuments";
+import { isWholeNumber } from "../valueForms";
+
+export type PairedBridgeAgent = Pick<NativeAccountSessionAgent, "authorizedFetch">;
+
+const PAIRED_ASSET_PART_BYTES = 1_048_576;
+const ASSET_SIZE_HEADER = "x-zanvo-asset-size";
+
+/** Beside the engine's own headers. The endpoint's token stays on the phone. */
+const REQUEST_HEADERS = ["accept", "if-none-match", "range"];
+
+/** Passes the update engine's requests on to the paired computer. */
+export function createPairedBridgeHandler(
+  agent: PairedBridgeAgent,
+  transfer?: MobileUiDownloadMeter,
+): (request: MobileUpdateBridgeRequest, path: string) => Promise<MobileUpdateAnswer> {
+  let offer: MobileUpdateAnswer | undefined;
+  return async (request, path) => {
+    throwIfCancelled(transfer);
+    const { method } = request;
+    const headers = forwardedRequestHeaders(request.headers);
+    const fetchPath = (address: string): Promise<Response> =>
+      agent.authorizedFetch(address, {
+        method,
+        headers,
+        cache: "no-store",
+        signal: transfer?.signal ?? null,
+      });
+    if (path === MOBILE_UPDATES_PATH_PREFIX && method === "GET") {
+      // The engine asks again when it downloads, and has to get the very manifest that was looked at.
+      offer ??= await readAnswer(await fetchPath(path));
+      return offer;
+    }
+    const assetKey = ASSET_PATH.exec(path)?.[2];
+    if (transfer && assetKey && method === "GET" && headers.range === undefined) {
+      return fetchPairedAssetInParts(assetKey, path, fetchPath, transfer);
+    }
+    return readAnswer(await fetchPath(path));
+  };
+}
+
+/**
+ * A large asset would hold the tunnel for long without a sign of progress, so it comes part by part. A
+ * computer that knows no parts answers the first request with the whole asset.
+ */
+export async function fetchPairedAssetInParts(
+  assetKey: string,
+  assetPath: string,
+  fetchPath: (path: string) => Promise<Response>,
+  transfer: MobileUiDownloadMeter,
+): Promise<MobileUpdateAnswer> {
+  const parts: Uint8Array[] = [];
+  let offset = 0;
+  let size: number | undefined;
+  for (;;) {
+    throwIfCancelled(transfer);
+    const response = await fetchPath(
+      `${assetPath}?offset=${offset}&length=${PAIRED_ASSET_PART_BYTES}`,
+    );
+    throwIfCancelled(transfer);
+    const answer = await readAnswer(response);
+    if (answer.status !== 200) return answer;
+    const part = answer.body;
+    const announced = answer.headers[ASSET_SIZE_HEADER];
+    if (offset === 0 && announced === undefined) {
+      transfer.onAssetBytes(assetKey, part.length);
+      return answer;
+    }
+    size ??= Number(announced);
+    if (
+      !isWholeNumber(size, 1, MAX_MOBILE_UI_ASSET_BYTES) ||
+      Number(announced) !== size ||
+      part.length !== Math.min(PAIRED_ASSET_PART_BYTES, size - offset)
+    ) {
+      throw new Error("The paired computer returned an invalid mobile app part.");
+    }
+    parts.push(part);
+    offset += part.length;
+    transfer.onAssetBytes(assetKey, offset);
+    if (offset === size) {
+      const contentType = answer.headers["content-type"] ?? "application/octet-stream";
+      return {
+        status: 200,
+        headers: { "content-type": contentType, "content-length": String(size) },
+        body: concatBytes(...parts),
+      };
+    }
+  }
+}
+
+async function readAnswer(response: Response): Promise<MobileUpdateAnswer & { body: Uint8Array }> {
+  const headers: Record<string, string> = {};
+  response.headers.forEach((value, name) => {
+    headers[name.toLowerCase()] = value;
+  });
+  const body = new Uint8Array(await response.arrayBuffer());
+  return { status: response.status, headers, body };
+}
+
+function forwardedRequestHeaders(
+  headers: Readonly<Record<string, unknown>>,
+): Record<string, string> {
+  const forwarded: Record<string, string> = {};
+  for (const [givenName, value] of Object.entries(headers)) {
+    const name = givenName.toLowerCase();
+    const isWanted = REQUEST_HEADERS.includes(name) || name.startsWith(ENGINE_HEADER_PREFIX);
+    if (isWanted && typeof value === "string" && !/[\r\n]/.test(value)) forwarded[name] = value;
+  }
+  return forwarded;
+}
+
+function throwIfCancelled(transfer: MobileUiDownloadMeter | undefined): void {
+  if (transfer?.signal?.aborted) throw downloadCancelled();
+}

@@ -1,0 +1,335 @@
+import { act, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { onPhoneAccountTargetConfig } from "@zanvo/zoda/authV3/nativeTargetStartup";
+import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
+import {
+  consumePendingRunHereIntent,
+  hasPendingRunHereIntent,
+  preparePendingRunHereIntent,
+  rememberPendingRunHereIntent,
+} from "@zanvo/zoda/mobileUi/launch/pendingRunHereIntent";
+import { claimDevicePairing } from "@zanvo/zoda/pairing/devicePairingClaim";
+import {
+  consumePendingDevicePairing,
+  rememberPendingDevicePairing,
+} from "@zanvo/zoda/pairing/pendingDevicePairing";
+import { answerMemoryQuestions } from "@zanvo/zoda/platform/alerts/index.memory";
+import { initialLink, onLink } from "@zanvo/zoda/platform/links";
+import { memorySecureItems } from "@zanvo/zoda/platform/secureStore/index.memory";
+import { setMemoryTargetCompanion } from "@zanvo/zoda/platform/targetCompanion/index.memory";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { createAccountServer } from "../../../dev/platform/accountServer";
+import { followPairingLinks } from "../pairing/pairingLink";
+import { storeAccount } from "../testing/testAccounts";
+import { NativeAuthV3SetupScreen } from "./nativeAuthV3SetupScreen";
+
+vi.mock("@zanvo/zoda/platform/links");
+vi.mock("@zanvo/zoda/pairing/devicePairingClaim", { spy: true });
+
+let announcePairingLink: (link: string) => void;
+vi.mocked(onLink).mockImplementation((listener) => {
+  announcePairingLink = listener;
+  return () => undefined;
+});
+vi.mocked(initialLink).mockResolvedValue(null);
+followPairingLinks();
+
+// A PIN is slow to try, and that on purpose.
+configure({ asyncUtilTimeout: 5000 });
+
+const PIN = { protection: "pin", pin: "0481" } as const;
+
+beforeEach(() => {
+  memorySecureItems.clear();
+  consumePendingRunHereIntent();
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+  vault.lock();
+});
+
+function openScreen(requireExplicitAccountSelection = false) {
+  const onUnlocked = vi.fn();
+  const { unmount } = render(
+    <NativeAuthV3SetupScreen
+      onUnlocked={onUnlocked}
+      requireExplicitAccountSelection={requireExplicitAccountSelection}
+    />,
+  );
+  return { onUnlocked, close: unmount };
+}
+
+const press = async (label: string): Promise<void> => {
+  fireEvent.click(await screen.findByText(label));
+};
+
+function submitPin(field: HTMLElement, pin: string): void {
+  fireEvent.change(field, { target: { value: pin } });
+  fireEvent.keyDown(field, { key: "Enter" });
+}
+
+describe("a phone with one account", () => {
+  test("opens it by itself", async () => {
+    await storeAccount("ada");
+    const { onUnlocked } = openScreen();
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(onUnlocked.mock.lastCall?.[0]).toBe(vault.getUnlockedProfile());
+  });
+
+  test("tries that once, and again when the person asks", async () => {
+    await storeAccount("ada");
+    const unlock = vi.spyOn(vault, "unlock").mockRejectedValue(new Error("Not now."));
+    const { onUnlocked } = openScreen();
+    await screen.findByText("Not now.");
+    expect(unlock).toHaveBeenCalledTimes(1);
+    unlock.mockRestore();
+    await press("ada");
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+  });
+
+  test("can remove it when it does not open", async () => {
+    await storeAccount("ada");
+    vi.spyOn(vault, "unlock").mockRejectedValue(new Error("The key is gone."));
+    openScreen();
+    await press("Remove local profile");
+    await press("Confirm remove local profile");
+    await screen.findByText(/^Profile removed from this phone\./);
+  });
+
+  test("shows it again to a person who comes back from the other ways in", async () => {
+    await storeAccount("ada");
+    vi.spyOn(vault, "unlock").mockRejectedValue(new Error("Not now."));
+    openScreen();
+    await press("Connect another account");
+    await press("Back to accounts");
+    await screen.findByText("ada");
+  });
+
+  test("leaves it closed after the person went back, and can remove it in two steps", async () => {
+    const { profileId } = await storeAccount("ada");
+    await vault.rememberForRestart(profileId);
+    const { onUnlocked } = openScreen(true);
+    await press("Remove local profile");
+    expect(await vault.listProfiles()).toHaveLength(1);
+    await press("Confirm remove local profile");
+    await screen.findByText(/^Profile removed from this phone\./);
+    expect(await vault.listProfiles()).toEqual([]);
+    expect(screen.queryByText("Back to accounts")).toBeNull();
+    expect(onUnlocked).not.toHaveBeenCalled();
+  });
+
+  test("locks what opens after the screen has closed", async () => {
+    await storeAccount("ada");
+    const unlock = vault.unlock.bind(vault);
+    const opened = vi.spyOn(vault, "unlock").mockImplementation(async (request) => {
+      await Promise.resolve();
+      close();
+      return unlock(request);
+    });
+    const { onUnlocked, close } = openScreen();
+    await waitFor(() => expect(opened.mock.settledResults[0]?.type).toBe("fulfilled"));
+    await waitFor(() => expect(vault.getUnlockedProfile()).toBeNull());
+    expect(onUnlocked).not.toHaveBeenCalled();
+  });
+});
+
+test("a phone whose accounts cannot be read still lets the person in", async () => {
+  vi.spyOn(vault, "listProfiles").mockRejectedValue(new Error("The store is broken."));
+  openScreen();
+  await screen.findByText("The store is broken.");
+  expect(screen.getByText("Scan QR code")).toBeDefined();
+});
+
+describe("a PIN", () => {
+  test("opens the account, and wrong ones block it for a while", async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    await storeAccount("ada", PIN);
+    const { onUnlocked } = openScreen();
+    const field = await screen.findByLabelText("PIN");
+    for (const [pin, message] of [
+      ["", "PIN must contain at least four numeric digits."],
+      ["1111", "Account profile unlock failed."],
+      ["2222", "Account profile unlock failed."],
+      [PIN.pin, "Too many unlock attempts. Try again in 1 seconds."],
+    ] as const) {
+      submitPin(field, pin);
+      expect(screen.getByRole("alert").textContent).toBe("");
+      await screen.findByText(message);
+    }
+    vi.setSystemTime(Date.now() + 1000);
+    submitPin(field, PIN.pin);
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+  });
+
+  test("that is forgotten costs the profile", async () => {
+    await storeAccount("ada", PIN);
+    openScreen();
+    await press("Forgot your PIN?");
+    await screen.findByText("Pair this phone again from Zanvo Zoda on your desktop.");
+    expect(await vault.listProfiles()).toEqual([]);
+  });
+
+  test("sets up biometric unlock among several accounts", async () => {
+    await storeAccount("grace");
+    await storeAccount("ada", PIN);
+    const { onUnlocked } = openScreen();
+    const field = await screen.findByTestId("native-account-pin-input");
+    fireEvent.change(field, { target: { value: "048" } });
+    await press("Set up biometric unlock");
+    fireEvent.change(field, { target: { value: PIN.pin } });
+    await press("Set up biometric unlock");
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(vault.getUnlockedProfile()?.header.biometricQuickUnlock).toBe(true);
+  });
+});
+
+describe("the account that was open before the restart", () => {
+  test("opens again, whatever others there are", async () => {
+    const { profileId } = await storeAccount("ada");
+    await storeAccount("grace");
+    await vault.rememberForRestart(profileId);
+    const { onUnlocked } = openScreen();
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(vault.getUnlockedProfile()?.header.accountId).toBe("ada");
+  });
+
+  test("waits while Run here is wanted", async () => {
+    vi.stubGlobal("fetch", async () => new Response(null, { status: 503 }));
+    const { profileId } = await storeAccount("ada");
+    await storeAccount("grace");
+    await vault.rememberForRestart(profileId);
+    rememberPendingRunHereIntent();
+    const { onUnlocked } = openScreen();
+    await screen.findByText(/^Zanvo Android Service is not running yet\./);
+    expect(onUnlocked).not.toHaveBeenCalled();
+    expect((await vault.takeProfileToReopen())?.profileId).toBe(profileId);
+  });
+});
+
+test("an account of the phone's own target opens by way of the companion app alone", async () => {
+  const open = vi.fn(async () => undefined);
+  setMemoryTargetCompanion({ isInstalled: async () => true, open });
+  await storeAccount("ada", { ...onPhoneAccountTargetConfig(), ...PIN });
+  const { onUnlocked } = openScreen();
+  await press("ada");
+  await waitFor(() => expect(open).toHaveBeenCalledTimes(1));
+  expect(onUnlocked).not.toHaveBeenCalled();
+});
+
+test("a companion app that does not open says so in place of an older failure", async () => {
+  setMemoryTargetCompanion({
+    isInstalled: async () => true,
+    open: () => Promise.reject(new Error("No activity.")),
+  });
+  openScreen();
+  await press("Pair using Wi‑Fi");
+  await screen.findByText(/^Couldn't reach a Zanvo Zoda computer on this Wi-Fi\./);
+  await press("Run here");
+  await screen.findByText(/^Could not open Zanvo Android Service\./);
+});
+
+const link = (pairingId: string): string =>
+  `zanvocode:///pair/device?serverUrl=https%3A%2F%2Fzanvo.example&serverIdentity=server&protocolVersion=3&pairingId=${pairingId}&claimSecret=secret`;
+
+describe("a new account on the phone's own target", () => {
+  /** Opens the create form. The server answers requests with this path only once `answer` is called. */
+  async function startCreating(heldPath: string) {
+    const server = createAccountServer();
+    const requested: string[] = [];
+    let answer = (): void => undefined;
+    const isAnswered = new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    vi.stubGlobal("fetch", async (address: string, init?: RequestInit) => {
+      const { pathname } = new URL(address);
+      requested.push(pathname);
+      if (pathname === "/v1/system/health") return new Response();
+      if (pathname === heldPath) await isAnswered;
+      return server.fetch?.(new Request(address, init));
+    });
+    preparePendingRunHereIntent("create-local-account");
+    const { onUnlocked } = openScreen();
+    await press("Create account");
+    await waitFor(() => expect(requested).toContain(heldPath));
+    return { onUnlocked, requested, answer: () => act(async () => answer()) };
+  }
+
+  test("is not made for a person who leaves in time", async () => {
+    const { requested, answer } = await startCreating("/v3/capabilities");
+    await press("Back");
+    await screen.findByText("Connect this device");
+    await answer();
+    // By then it would have been asked for.
+    await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
+    expect(requested.at(-1)).toBe("/v3/capabilities");
+  });
+
+  test("shows its recovery key, whatever comes in between", async () => {
+    const { onUnlocked, answer } = await startCreating("/v3/auth/native/accounts");
+    await press("Back");
+    act(() => announcePairingLink(link("waiting")));
+    await answer();
+    await screen.findByTestId("authv3-recovery-key");
+    act(rememberPendingRunHereIntent);
+    await press("Continue");
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(hasPendingRunHereIntent()).toBe(true);
+    expect(consumePendingDevicePairing()).toBe(link("waiting"));
+  });
+});
+
+describe("a pairing link", () => {
+  const claimed = (): string[] =>
+    vi.mocked(claimDevicePairing).mock.calls.map(([{ pairingId }]) => pairingId);
+
+  beforeEach(() => {
+    answerMemoryQuestions(() => true);
+    vi.mocked(claimDevicePairing).mockReset();
+    vi.mocked(claimDevicePairing).mockReturnValue(new Promise(() => undefined));
+  });
+
+  test("is claimed once, and a newer one takes its place", async () => {
+    await storeAccount("ada", PIN);
+    rememberPendingDevicePairing(link("first"));
+    openScreen();
+    await screen.findByText("Connecting this device");
+    expect(claimed()).toEqual(["first"]);
+    act(() => announcePairingLink(link("second")));
+    await waitFor(() => expect(claimed()).toEqual(["first", "second"]));
+    await press("Cancel pairing");
+    await screen.findByText("Enter your PIN");
+    expect(claimed()).toEqual(["first", "second"]);
+  });
+
+  test("that the person did not ask for is not claimed", async () => {
+    await storeAccount("ada", PIN);
+    answerMemoryQuestions(() => false);
+    rememberPendingDevicePairing(link("stranger"));
+    openScreen();
+    await screen.findByText("Enter your PIN");
+    expect(claimed()).toEqual([]);
+  });
+
+  test("that was cancelled is not claimed by the next form", async () => {
+    await storeAccount("ada", PIN);
+    await storeAccount("grace", PIN);
+    rememberPendingDevicePairing(link("first"));
+    openScreen();
+    await press("Cancel pairing");
+    await press("Connect another account");
+    await screen.findByText("Connect this device");
+    expect(claimed()).toEqual(["first"]);
+  });
+
+  test("is not claimed again after a visit to the phone's own target", async () => {
+    vi.stubGlobal("fetch", async () => new Response(null, { status: 503 }));
+    rememberPendingDevicePairing(link("first"));
+    openScreen();
+    await screen.findByText("Connecting this device");
+    act(rememberPendingRunHereIntent);
+    await screen.findByText(/^Zanvo Android Service is not running yet\./);
+    expect(claimed()).toEqual(["first"]);
+  });
+});

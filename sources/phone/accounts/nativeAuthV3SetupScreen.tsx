@@ -1,0 +1,282 @@
+import { AuthV3EntryStep } from "@zanvo/zoda/accountScreens/entryStep";
+import { AuthV3SetupSurface } from "@zanvo/zoda/accountScreens/setupSurface";
+import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
+import type {
+  AccountProfileHeader,
+  UnlockedAccountProfile,
+} from "@zanvo/zoda/authV3/vault/profileRecords";
+import { useStore } from "@zanvo/zoda/lib/useStore";
+import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
+import { STARTUP_MARK_BOX } from "@zanvo/zoda/mobileUi/startupArtwork";
+import { consumePendingDevicePairing } from "@zanvo/zoda/pairing/pendingDevicePairing";
+import { CometSpinner, StartupCenter } from "@zanvo/zoda/startupVisuals/startupVisuals";
+import { ZanvoMark } from "@zanvo/zoda/startupVisuals/zanvoMark";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { type ReactElement, useEffect, useLayoutEffect, useState } from "react";
+import { StyleSheet, View } from "react-native";
+import { onPendingPairingLink } from "../pairing/pairingLink";
+import {
+  clearRunHereIntent,
+  needsRunHere,
+  openRunHere,
+  useRunHereOnSetup,
+} from "../runHere/runHereOnSetup";
+import { AccountSetupForm } from "./accountSetupForm";
+import { NativePhonePinUnlock } from "./nativePhonePinUnlock";
+import { Loading } from "./setupPieces";
+import { createSetupScreen, type SetupScreen, type SetupState } from "./setupScreenState";
+import { StoredAccountsPage } from "./storedAccountsPage";
+import {
+  loadProfiles,
+  readStoredProfiles,
+  removeProfile,
+  shouldShowNativeAutoUnlockPending,
+  unlockOnlyProfile,
+  unlockProfile,
+} from "./storedProfiles";
+
+export {
+  shouldAutoUnlockNativeDeviceProfile,
+  shouldShowNativeAutoUnlockPending,
+} from "./storedProfiles";
+
+export interface NativeAuthV3SetupScreenProps {
+  /** Keep it the same function: another one starts a running Run here check anew. */
+  readonly onUnlocked: (profile: UnlockedAccountProfile) => void;
+  /** The person has left an account, so none opens by itself, and each can be removed. */
+  readonly requireExplicitAccountSelection?: boolean;
+}
+
+/** Everything between the start of the app and an open account. */
+export function NativeAuthV3SetupScreen({
+  onUnlocked,
+  requireExplicitAccountSelection = false,
+}: NativeAuthV3SetupScreenProps): ReactElement {
+  const [screen] = useState(() =>
+    createSetupScreen({ reopenPending: !requireExplicitAccountSelection }, onUnlocked),
+  );
+  const state = useStore(screen);
+  const { isRecoveryKeyPending } = state;
+  useRunHereOnSetup(screen, state, onUnlocked);
+
+  useLayoutEffect(() => {
+    screen.isOpen = true;
+    screen.onUnlocked = onUnlocked;
+    return () => {
+      screen.isOpen = false;
+    };
+  }, [screen, onUnlocked]);
+
+  useEffect(() => {
+    if (isRecoveryKeyPending) return undefined;
+    const takeLink = (): void => {
+      const link = consumePendingDevicePairing();
+      if (!link) return;
+      const { pairingLinkGeneration } = screen.read();
+      screen.change({
+        mode: "connect",
+        pendingPairingLink: link,
+        pairingLinkGeneration: pairingLinkGeneration + 1,
+      });
+    };
+    takeLink();
+    return onPendingPairingLink(takeLink);
+  }, [screen, isRecoveryKeyPending]);
+
+  useEffect(() => void readStoredProfiles(screen), [screen]);
+
+  useEffect(() => unlockOnlyProfile(screen, requireExplicitAccountSelection));
+
+  return (
+    <SetupPages
+      screen={screen}
+      state={state}
+      requireExplicitAccountSelection={requireExplicitAccountSelection}
+    />
+  );
+}
+
+function SetupPages({
+  screen,
+  state,
+  requireExplicitAccountSelection,
+}: {
+  readonly screen: SetupScreen;
+  readonly state: SetupState;
+  readonly requireExplicitAccountSelection: boolean;
+}): ReactElement {
+  const { mode, profiles, selectedProfile } = state;
+  const error = state.errorMessage === null ? null : plainErrorMessage(state.errorMessage);
+
+  if (!profiles || state.reopenPending) return <Loading label="Loading account profiles..." />;
+  if (state.runHereIntent) return <Loading label="Connecting to the target on this phone…" />;
+
+  const single = profiles.length === 1 ? (selectedProfile ?? profiles[0] ?? null) : null;
+  const opensByItself = shouldShowNativeAutoUnlockPending({
+    profileCount: profiles.length,
+    protection: single?.protection ?? null,
+    mode,
+    requireExplicitAccountSelection,
+    error,
+    isLocalOnPhoneTarget: isOnPhoneTargetProfile(selectedProfile),
+  });
+  // After a failed try nothing opens any more unless the person asks for it.
+  const wasTried = single !== null && screen.autoUnlockTried.has(single.profileId);
+  const isOpening = state.busy || !wasTried;
+  if (opensByItself && isOpening && !state.pendingPairingLink) return <WaitingView />;
+  if (mode === "welcome") return <WelcomePage screen={screen} hasAccounts={profiles.length > 0} />;
+  if (mode !== "choose" || profiles.length === 0) {
+    return <SetupForm screen={screen} state={state} profiles={profiles} error={error} />;
+  }
+  if (single?.protection === "pin" && !needsRunHere(state, single)) {
+    return (
+      <NativePhonePinUnlock
+        profile={single}
+        pin={state.pin}
+        busy={state.busy}
+        error={error}
+        onChangePin={(pin) => screen.change({ pin })}
+        onUnlock={() => void unlockProfile(screen, {}, single)}
+        onForgotPin={() =>
+          void removeProfile(
+            screen,
+            single,
+            "Pair this phone again from Zanvo Zoda on your desktop.",
+          )
+        }
+      />
+    );
+  }
+  return (
+    <StoredAccountsPage
+      screen={screen}
+      state={state}
+      profiles={profiles}
+      error={error}
+      // A profile that has lost its key never opens, and stands in the way of pairing its account again.
+      canRemove={requireExplicitAccountSelection || wasTried}
+    />
+  );
+}
+
+/** Shows while the phone's one account opens. */
+function WaitingView(): ReactElement {
+  const { background, info } = useZodaTheme();
+  return (
+    <View style={[styles.screen, { backgroundColor: background }]}>
+      <StartupCenter>
+        <View style={styles.markBox}>
+          <ZanvoMark />
+        </View>
+        <CometSpinner color={info} />
+      </StartupCenter>
+    </View>
+  );
+}
+
+function WelcomePage({
+  screen,
+  hasAccounts,
+}: {
+  readonly screen: SetupScreen;
+  readonly hasAccounts: boolean;
+}): ReactElement {
+  return (
+    <AuthV3SetupSurface variant="entry">
+      <AuthV3EntryStep
+        variant={hasAccounts ? "add-account" : "no-profiles"}
+        pairingOnly={false}
+        hasAccounts={hasAccounts}
+        onCreate={() => screen.change({ mode: "create" })}
+        onConnect={() => screen.change({ mode: "connect" })}
+        onRecover={() => screen.change({ mode: "recover" })}
+        onBack={() => screen.change({ mode: "choose" })}
+      />
+    </AuthV3SetupSurface>
+  );
+}
+
+interface SetupFormProps {
+  readonly screen: SetupScreen;
+  readonly state: SetupState;
+  readonly profiles: readonly AccountProfileHeader[];
+  readonly error: string | null;
+}
+
+function SetupForm(form: SetupFormProps): ReactElement {
+  const { screen, state, error } = form;
+  const { mode, createOnPhone, isRecoveryKeyPending } = state;
+  if (mode === "create") {
+    return (
+      <AccountSetupForm
+        {...newProfileHandlers(screen)}
+        mode="create"
+        createOnPhone={createOnPhone}
+        externalError={error ?? undefined}
+        onOpenRunHere={() => openRunHere(screen, "create-local-account")}
+        onRecoveryKeyPending={(isPending) => screen.change({ isRecoveryKeyPending: isPending })}
+        onCancel={() => {
+          // The account can no longer be stopped, and only this form can show its key.
+          if (isRecoveryKeyPending) return;
+          screen.change({
+            createOnPhone: false,
+            errorMessage: null,
+            mode: createOnPhone ? "choose" : "welcome",
+          });
+        }}
+      />
+    );
+  }
+  if (mode === "recover") {
+    return (
+      <AccountSetupForm
+        {...newProfileHandlers(screen)}
+        mode="recover"
+        onCancel={() => screen.change({ mode: "welcome" })}
+      />
+    );
+  }
+  // A link that comes while the form is open is claimed by a new one.
+  return <ConnectForm key={state.pairingLinkGeneration} {...form} />;
+}
+
+function ConnectForm({ screen, state, profiles, error }: SetupFormProps): ReactElement {
+  const { createOnPhone, notice, pendingPairingLink } = state;
+  // The form claims the link as it opens, and the next one must not claim it once more.
+  useEffect(() => screen.change({ pendingPairingLink: null }), [screen]);
+  const forgetRunHere = (): void => {
+    clearRunHereIntent(screen);
+    screen.change({ createOnPhone: false });
+  };
+  return (
+    <AccountSetupForm
+      {...newProfileHandlers(screen)}
+      mode="connect"
+      initialPairingPayload={pendingPairingLink ?? undefined}
+      externalError={error ?? undefined}
+      externalNotice={notice ?? undefined}
+      showBack={profiles.length > 0}
+      onBeginPairing={forgetRunHere}
+      onOpenRunHere={() => {
+        clearRunHereIntent(screen);
+        return openRunHere(screen, createOnPhone ? "create-local-account" : "open-local-profile");
+      }}
+      onCancel={() => {
+        forgetRunHere();
+        screen.change({ mode: profiles.length > 0 ? "choose" : "connect" });
+      }}
+    />
+  );
+}
+
+function newProfileHandlers(screen: SetupScreen) {
+  return {
+    onUnlocked: screen.onUnlocked,
+    onProfilesChanged: () => void loadProfiles(screen).catch(() => undefined),
+  };
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1 },
+  markBox: { height: STARTUP_MARK_BOX, justifyContent: "center" },
+});

@@ -1,0 +1,168 @@
+import { forgetAccountSnapshot } from "@zanvo/zoda/authV3/accountSnapshotStore";
+import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
+import type {
+  AccountProfileHeader,
+  ProfileProtection,
+} from "@zanvo/zoda/authV3/vault/profileRecords";
+import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { needsRunHere, openRunHere } from "../runHere/runHereOnSetup";
+import { lockAgain } from "./lockAgain";
+import type { SetupScreen, SetupState } from "./setupScreenState";
+
+/** What the phone's setup screen does with the profiles that the phone has. */
+
+export interface UnlockOptions {
+  /** In place of the PIN. */
+  readonly useBiometric?: boolean;
+  /** The PIN opens the profile this time, a fingerprint or a face from then on. */
+  readonly enableBiometric?: boolean;
+}
+
+/** Reads the profiles and opens the one that was open before the app restarted into another UI. */
+export async function readStoredProfiles(screen: SetupScreen): Promise<void> {
+  try {
+    await loadProfiles(screen);
+  } catch (error) {
+    // The other ways in need no stored profile.
+    screen.change({ profiles: [], errorMessage: messageOf(error) });
+  }
+  if (screen.read().reopenPending) await reopenRememberedProfile(screen);
+  screen.change({ reopenPending: false });
+}
+
+export async function loadProfiles(screen: SetupScreen): Promise<void> {
+  const profiles = await vault.listProfiles();
+  const activeId = await vault.getActiveProfileId();
+  const active = profiles.find(({ profileId }) => profileId === activeId) ?? profiles[0] ?? null;
+  // Run here may have selected its own in the meantime.
+  screen.change({ profiles, selectedProfile: screen.read().selectedProfile ?? active });
+}
+
+async function reopenRememberedProfile(screen: SetupScreen): Promise<void> {
+  // Run here goes first, and leaves the mark for the next start.
+  if (screen.read().intentGeneration > 0) return;
+  const profile = await vault.takeProfileToReopen().catch(() => null);
+  if (!profile) return;
+  screen.autoUnlockTried.add(profile.profileId);
+  screen.change({ selectedProfile: profile });
+  await unlockProfile(screen, {}, profile);
+}
+
+/** Opens the profile, or leads to the companion app first. One unlock runs at a time. */
+export async function unlockProfile(
+  screen: SetupScreen,
+  { useBiometric = false, enableBiometric = false }: UnlockOptions = {},
+  profile: AccountProfileHeader | null = screen.read().selectedProfile,
+): Promise<void> {
+  const state = screen.read();
+  if (!profile || state.busy) return;
+  if (needsRunHere(state, profile)) {
+    await openRunHere(screen);
+    return;
+  }
+  screen.change({ busy: true, errorMessage: null });
+  const { profileId, protection } = profile;
+  const pin = protection === "pin" && !useBiometric ? state.pin : undefined;
+  try {
+    const unlocked = await vault.unlock({ profileId, pin, useBiometric });
+    if (enableBiometric) await vault.enableBiometricQuickUnlock(unlocked);
+    if (screen.isOpen) screen.onUnlocked(unlocked);
+    else lockAgain(unlocked);
+  } catch (error) {
+    if (screen.isOpen) vault.lock();
+    screen.change({ errorMessage: messageOf(error), busy: false });
+  }
+}
+
+/** The press on a profile's row. One with a PIN is only selected: its PIN is still to be typed. */
+export function chooseProfile(screen: SetupScreen, profile: AccountProfileHeader): void {
+  screen.change({ selectedProfile: profile, pin: "", errorMessage: null });
+  if (profile.protection === "pin" && !needsRunHere(screen.read(), profile)) return;
+  void unlockProfile(screen, {}, profile);
+}
+
+/** Forgets the profile on this phone and goes to the connect form, which shows the notice. */
+export async function removeProfile(
+  screen: SetupScreen,
+  { profileId }: AccountProfileHeader,
+  notice: string,
+): Promise<void> {
+  screen.change({ busy: true, errorMessage: null });
+  try {
+    vault.lock();
+    await vault.removeProfile(profileId);
+    forgetAccountSnapshot(profileId);
+    screen.change({
+      profiles: await vault.listProfiles(),
+      selectedProfile: null,
+      removeCandidateId: null,
+      pin: "",
+      notice,
+      mode: "connect",
+    });
+  } catch (error) {
+    screen.change({ errorMessage: messageOf(error) });
+  }
+  screen.change({ busy: false });
+}
+
+interface AutoUnlockCase {
+  readonly profileCount: number;
+  readonly protection: ProfileProtection | null;
+  readonly requireExplicitAccountSelection: boolean;
+  readonly isLocalOnPhoneTarget: boolean;
+}
+
+/** A phone with one account opens it at once when the device itself protects it. */
+export function shouldAutoUnlockNativeDeviceProfile({
+  busy,
+  ...profile
+}: AutoUnlockCase & { readonly busy: boolean }): boolean {
+  return !busy && opensByItself(profile);
+}
+
+/** Whether the screen waits for that, in place of showing the accounts. */
+export function shouldShowNativeAutoUnlockPending({
+  mode,
+  error,
+  ...profile
+}: AutoUnlockCase & {
+  readonly mode: SetupState["mode"];
+  readonly error: string | null;
+}): boolean {
+  return mode === "choose" && error === null && opensByItself(profile);
+}
+
+function opensByItself({
+  profileCount,
+  protection,
+  requireExplicitAccountSelection,
+  isLocalOnPhoneTarget,
+}: AutoUnlockCase): boolean {
+  return (
+    profileCount === 1 &&
+    protection === "device" &&
+    !requireExplicitAccountSelection &&
+    !isLocalOnPhoneTarget
+  );
+}
+
+/** To be called after every change of the screen. */
+export function unlockOnlyProfile(
+  screen: SetupScreen,
+  requireExplicitAccountSelection: boolean,
+): void {
+  const { busy, mode, profiles, reopenPending, runHereIntent, selectedProfile } = screen.read();
+  if (!selectedProfile || reopenPending || mode !== "choose") return;
+  const isWanted = shouldAutoUnlockNativeDeviceProfile({
+    profileCount: profiles?.length ?? 0,
+    protection: selectedProfile.protection,
+    busy,
+    requireExplicitAccountSelection: requireExplicitAccountSelection || runHereIntent !== null,
+    isLocalOnPhoneTarget: isOnPhoneTargetProfile(selectedProfile),
+  });
+  if (!isWanted || screen.autoUnlockTried.has(selectedProfile.profileId)) return;
+  screen.autoUnlockTried.add(selectedProfile.profileId);
+  void unlockProfile(screen, {}, selectedProfile);
+}

@@ -1,0 +1,202 @@
+import { accountDisplayName } from "@zanvo/zoda/accountScreens/accountNames";
+import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
+import type { NewAccountProfile } from "@zanvo/zoda/authV3/vault/profileVault";
+import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
+import { claimCloudPairingMailbox } from "@zanvo/zoda/pairing/cloudPairingRelay";
+import {
+  COMPUTER_SERVER,
+  claimDevicePairing,
+  type DevicePairingClaimResult,
+  parseDevicePairingPayload,
+} from "@zanvo/zoda/pairing/devicePairingClaim";
+import { pairingPayloadToDeepLink } from "@zanvo/zoda/pairing/devicePairingOffer";
+import { discoverLanPairingPayload } from "@zanvo/zoda/pairing/lanPairing";
+import { pairedProfileSecrets } from "@zanvo/zoda/pairing/pairedProfileSecrets";
+import { pairingErrorMessage } from "@zanvo/zoda/pairing/pairingErrors";
+import { ask } from "@zanvo/zoda/platform/alerts";
+import { cryptoReady } from "@zanvo/zoda/platform/crypto";
+import { type ReactElement, useEffect, useEffectEvent, useState } from "react";
+import {
+  type IsCurrent,
+  type NewProfileHandlers,
+  openNewProfile,
+  useSetupAttempts,
+} from "../accounts/setupAttempts";
+import { NativeDeviceConnectScreen } from "./nativeDeviceConnectScreen";
+import { rememberUsedOffer } from "./pairingLink";
+import type { PairingChannel } from "./pairingProgress";
+
+const UNREADABLE_LINK =
+  "That is not a valid Zanvo Zoda Connect payload. Use Find on Wi‑Fi or a cloud link from Connect device.";
+const NOT_FOUND_ON_WIFI =
+  "Couldn't reach a Zanvo Zoda computer on this Wi-Fi. On the computer, open Connect device → Find on Wi-Fi, then try again.";
+
+export interface ConnectAccountFormProps extends NewProfileHandlers {
+  readonly onCancel: () => void;
+  readonly onBeginPairing: () => void;
+  readonly onOpenRunHere?: (() => Promise<void>) | undefined;
+  readonly initialPairingPayload?: string | undefined;
+  readonly initialConnectChannel: PairingChannel;
+  readonly externalError?: string | undefined;
+  readonly externalNotice?: string | undefined;
+  readonly showBack: boolean;
+}
+
+/** Joins the account on the person's computer, whatever way the pairing offer takes to the phone. */
+export function ConnectAccountForm({
+  onCancel,
+  onBeginPairing,
+  onOpenRunHere,
+  initialPairingPayload,
+  initialConnectChannel,
+  externalError,
+  externalNotice,
+  showBack,
+  ...handlers
+}: ConnectAccountFormProps): ReactElement {
+  const { busy, error, start, end } = useSetupAttempts();
+  const [channel, setChannel] = useState(initialConnectChannel);
+  const [pairingZoda, setPairingZoda] = useState("");
+  const [showsPairingZoda, setShowsPairingZoda] = useState(initialConnectChannel === "cloud");
+  const [status, setStatus] = useState<string | null>(null);
+  const [verificationZoda, setVerificationZoda] = useState<string | null>(null);
+
+  function pair(
+    nextChannel: PairingChannel,
+    firstStatus: string | null,
+    findLink: (isCurrent: IsCurrent) => Promise<string>,
+  ): void {
+    setChannel(nextChannel);
+    setStatus(firstStatus);
+    setVerificationZoda(null);
+    start(async (isCurrent) => {
+      const link = await findLink(isCurrent);
+      if (isCurrent()) await joinAccount(link, isCurrent);
+    }, pairingErrorMessage);
+  }
+
+  async function joinAccount(link: string, isCurrent: IsCurrent): Promise<void> {
+    const offer = parseDevicePairingPayload(link);
+    if (!offer) throw new Error(UNREADABLE_LINK);
+    const claim = await claimDevicePairing(offer, (progress) => {
+      if (!isCurrent()) return;
+      setStatus(progress.message);
+      setVerificationZoda(progress.verificationZoda?.trim() || null);
+    });
+    rememberUsedOffer(offer.pairingId);
+    await cryptoReady();
+    if (isCurrent()) await openNewProfile(pairedProfile(claim), isCurrent, handlers);
+  }
+
+  function redeem(typed: string): void {
+    pair("cloud", "Redeeming your cloud link…", async (isCurrent) => {
+      try {
+        return pairingPayloadToDeepLink(await claimCloudPairingMailbox(typed.trim().toUpperCase()));
+      } catch (failure) {
+        if (isCurrent() && shouldClearCloudPairingZoda(failure)) setPairingZoda("");
+        throw failure;
+      }
+    });
+  }
+
+  function findOnWifi(): void {
+    setShowsPairingZoda(false);
+    pair("wifi", "Looking for a Zanvo Zoda device on this Wi‑Fi…", async (isCurrent) => {
+      try {
+        const offer = await discoverLanPairingPayload((text) => {
+          if (isCurrent()) setStatus(text);
+        });
+        return pairingPayloadToDeepLink(offer);
+      } catch (failure) {
+        throw new Error(NOT_FOUND_ON_WIFI, { cause: failure });
+      }
+    });
+  }
+
+  /** Any web page can open such a link, and the account that it leads to may be a stranger's. */
+  function followLink(link: string): void {
+    pair(channel, null, async (isCurrent) => {
+      const isWanted = await ask({
+        title: "Connect this device?",
+        message:
+          "A link wants to connect this device to a computer. Go on only if it comes from your own computer.",
+        yes: "Connect",
+        no: "Not now",
+      });
+      if (!isWanted && isCurrent()) cancelPairing();
+      return link;
+    });
+  }
+
+  const startAtOnce = useEffectEvent(() => {
+    if (initialPairingPayload) followLink(initialPairingPayload);
+    else if (initialConnectChannel === "wifi") findOnWifi();
+  });
+  useEffect(() => startAtOnce(), []);
+
+  function showWays(): void {
+    setShowsPairingZoda(false);
+    setPairingZoda("");
+    setChannel(null);
+    end();
+  }
+
+  function cancelPairing(): void {
+    showWays();
+    setStatus(null);
+    setVerificationZoda(null);
+    onCancel();
+  }
+
+  return (
+    <NativeDeviceConnectScreen
+      busy={busy}
+      channel={channel}
+      status={status}
+      pairingVerificationZoda={verificationZoda}
+      cloudPairZoda={pairingZoda}
+      showCloudZoda={showsPairingZoda}
+      showBack={showBack}
+      error={error === null ? (externalError ?? null) : plainErrorMessage(error)}
+      notice={externalNotice ?? null}
+      onCancel={busy ? cancelPairing : onCancel}
+      onBeginPairing={onBeginPairing}
+      onOpenRunHere={
+        onOpenRunHere &&
+        (() => {
+          // The form's own error would hide what the owner has to say.
+          end();
+          return onOpenRunHere();
+        })
+      }
+      onChangeCloudZoda={setPairingZoda}
+      onCloud={() => {
+        setShowsPairingZoda(true);
+        setChannel("cloud");
+        setStatus(null);
+        end();
+      }}
+      onCloseCloud={showWays}
+      onRedeemCloud={() => redeem(pairingZoda)}
+      onScanZoda={(scanned) => {
+        setPairingZoda(scanned);
+        redeem(scanned);
+      }}
+      onWifi={findOnWifi}
+    />
+  );
+}
+
+function pairedProfile(claim: DevicePairingClaimResult): NewAccountProfile {
+  const { accountId } = claim;
+  return {
+    serverId: claim.serverIdentity,
+    serverUrl: COMPUTER_SERVER,
+    accountId,
+    accountName: accountDisplayName("", accountId),
+    pairedMachine: claim.pairedMachine,
+    protection: "device",
+    transportPreference: "webrtc",
+    secrets: pairedProfileSecrets(claim),
+  };
+}

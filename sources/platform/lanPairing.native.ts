@@ -1,9 +1,0 @@
-import { requireOptionalNativeModule } from "expo";
-import type { LanPairingListener } from "./lanPairing.web";
-
-export type { LanPairingListener };
-
-export function lanPairingListener(): LanPairingListener | null {
-  const module = requireOptionalNativeModule<LanPairingListener>("ZanvoLanPairing");
-  return typeof module?.listen === "function" ? module : null;
-}

@@ -1,8 +1,0 @@
-import { requireOptionalNativeModule } from "expo";
-import type { TargetCompanion } from "./targetCompanion.web";
-
-export type { TargetCompanion };
-
-export function targetCompanion(): TargetCompanion | null {
-  return requireOptionalNativeModule<TargetCompanion>("ZanvoAndroidTargetCompanion");
-}

@@ -1,0 +1,169 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import type { ComponentProps } from "react";
+import { View } from "react-native";
+import { expect, test, vi } from "vitest";
+import { DARK_THEME as palette } from "../../theme/zodaTheme";
+import { FormButtonScope, HeaderActionScope, NoticeActionScope } from "../styles/controlScopes";
+import { buttonPalette, ControlButton, ControlIconButton, RoundIconButton } from "./buttons";
+
+const PRESSED = { pressed: true, hovered: true };
+
+test.each([
+  ["primary", {}, "disabled", "#EDEDEF66", palette.primaryFg],
+  ["ghost", PRESSED, "disabled", "transparent", palette.textTertiary],
+  ["attention", {}, "disabled", palette.buttonOff, palette.textTertiary],
+  ["primary", {}, "selected", palette.buttonFillHover, palette.text],
+  ["link", PRESSED, "selected", palette.surface3, palette.text],
+  ["solid", { hovered: true }, "", palette.primaryHover, palette.primaryFg],
+  ["attention", PRESSED, "", palette.attentionPress, palette.onAccent],
+  ["stop", { hovered: true }, "", palette.stopFillHover, palette.onStopFill],
+  ["danger", {}, "", palette.dangerTint, palette.danger],
+  ["ghost", {}, "", "transparent", palette.textSubtle],
+  ["ghost", PRESSED, "", palette.buttonQuietPress, palette.text],
+  [undefined, PRESSED, "", palette.buttonFillPress, palette.text],
+] as const)("colours of a %s button, %j %s", (variant, state, flag, bg, fg) => {
+  const colors = buttonPalette(variant, state, flag === "selected", flag === "disabled", palette);
+  expect(colors).toEqual({ bg, fg });
+});
+
+type ButtonProps = ComponentProps<typeof ControlButton>;
+
+function drawButton(props: Partial<ButtonProps>) {
+  render(<ControlButton label="Save" {...props} />);
+  const button = screen.getByRole("button", { name: props.accessibilityLabel ?? "Save" });
+  return { button, style: getComputedStyle(button) };
+}
+
+test("a busy button refuses presses, says so and keeps its width", () => {
+  const press = vi.fn();
+  const { button, style } = drawButton({ loading: true, variant: "primary", onPress: press });
+  fireEvent.click(button);
+  expect(press).not.toHaveBeenCalled();
+  expect(button.getAttribute("aria-busy")).toBe("true");
+  expect(style.backgroundColor).toBe("rgb(237, 237, 239)");
+  const spinner = screen.getByRole("progressbar", { hidden: true });
+  const spinnerWidth = 12 + Number.parseFloat(style.gap);
+  expect(spinner).toBeTruthy();
+  expect(2 * Number.parseFloat(style.paddingLeft) + spinnerWidth).toBe(2 * 16);
+});
+
+test.each([
+  ["primary", "600"],
+  ["attention", "600"],
+  ["stop", "600"],
+  ["danger", "500"],
+  [undefined, "500"],
+] as const)("the label of a %s button has the weight %s", (variant, weight) => {
+  drawButton({ variant });
+  expect(getComputedStyle(screen.getByText("Save")).fontWeight).toBe(weight);
+});
+
+test("of a caller's metrics only the least height counts", () => {
+  const style = { height: 99, backgroundColor: "red", marginTop: 3, minHeight: 60 };
+  const drawn = drawButton({ style }).style;
+  expect([drawn.height, drawn.marginTop, drawn.minHeight]).toEqual(["36px", "3px", "60px"]);
+  expect(drawn.backgroundColor).not.toBe("red");
+});
+
+test("regions restyle the buttons in them", () => {
+  const heights = (props: Partial<ButtonProps>) => {
+    const { container, unmount } = render(
+      <>
+        <ControlButton label="Plain" {...props} />
+        <NoticeActionScope>
+          <ControlButton label="Notice" {...props} />
+        </NoticeActionScope>
+        <HeaderActionScope>
+          <ControlButton label="Header" {...props} />
+        </HeaderActionScope>
+        <FormButtonScope>
+          <ControlButton label="Form" selected {...props} />
+        </FormButtonScope>
+      </>,
+    );
+    const drawn = [...container.querySelectorAll("button")].map((button) => {
+      const { height, backgroundColor } = getComputedStyle(button);
+      return `${height} ${backgroundColor}`;
+    });
+    unmount();
+    return drawn;
+  };
+  expect(heights({ size: "lg", variant: "link" })).toEqual([
+    "42px rgba(0, 0, 0, 0)",
+    "30px rgb(44, 44, 47)", // a small secondary button
+    "32px rgba(0, 0, 0, 0)",
+    "42px rgb(38, 38, 40)",
+  ]);
+});
+
+test("a glyph stands where its name or element was given", () => {
+  const { rerender } = render(
+    <ControlButton label="Go" icon="plus" trailingIcon="arrow-right" testID="button" />,
+  );
+  const kinds = () => [...screen.getByTestId("button").children].map((child) => child.tagName);
+  expect(kinds()).toEqual(["svg", "DIV", "svg"]);
+  const mark = <View testID="mark" />;
+  rerender(<ControlButton label="Go" iconContent={mark} iconPosition="trailing" testID="button" />);
+  expect(screen.getByTestId("button").lastElementChild).toBe(screen.getByTestId("mark"));
+  rerender(
+    <ControlButton label="Go" iconContent={mark} iconPosition="trailing" loading testID="button" />,
+  );
+  expect(screen.queryByTestId("mark")).toBeNull();
+});
+
+type IconButtonProps = ComponentProps<typeof ControlIconButton>;
+
+/** Fill and glyph colour of a button at rest, and what a browser is told of its state. */
+function drawIconButton(props: IconButtonProps) {
+  const { unmount } = render(<ControlIconButton icon="close" {...props} testID="button" />);
+  const button = screen.getByTestId("button");
+  const told = ["aria-pressed", "aria-expanded", "aria-busy"].filter(
+    (name) => button.getAttribute(name) === "true",
+  );
+  const fill = getComputedStyle(button).backgroundColor;
+  const glyph = button.querySelector("svg")?.getAttribute("stroke");
+  unmount();
+  return { fill, glyph, told };
+}
+
+test.each([
+  [{}, "rgba(0, 0, 0, 0)", palette.textSecondary, []],
+  [{ round: true }, "rgb(44, 44, 47)", palette.textSecondary, []],
+  [{ round: true, variant: "attention" }, "rgb(232, 185, 49)", palette.onAccent, []],
+  [{ variant: "secondary" }, "rgb(44, 44, 47)", palette.text, []],
+  [{ expanded: true }, "rgb(38, 38, 40)", palette.text, ["aria-expanded"]],
+  [
+    { expanded: true, highlightExpanded: false },
+    "rgba(0, 0, 0, 0)",
+    palette.textSecondary,
+    ["aria-expanded"],
+  ],
+  [{ selected: true }, "rgb(38, 38, 40)", palette.text, ["aria-pressed"]],
+  [{ selected: true, current: false }, "rgb(38, 38, 40)", palette.text, []],
+  [
+    { selected: true, selectedStyle: "glyph-only" },
+    "rgba(0, 0, 0, 0)",
+    palette.accentText,
+    ["aria-pressed"],
+  ],
+  [{ busy: true }, "rgba(0, 0, 0, 0)", palette.textSecondary, ["aria-busy"]],
+] satisfies [IconButtonProps, string, string, string[]][])(
+  "a glyph button with %j",
+  (props, fill, glyph, told) => {
+    expect(drawIconButton(props)).toEqual({ fill, glyph, told });
+  },
+);
+
+test("the glyph of a round stop button stands out from its red fill", () => {
+  expect(drawIconButton({ round: true, variant: "stop" }).glyph).toBe(palette.onStopFill);
+});
+
+test("the right mouse button and the Menu key do what a long press does", () => {
+  const more = vi.fn();
+  const { rerender } = render(<RoundIconButton icon="close" onSecondaryAction={more} />);
+  expect(fireEvent.contextMenu(screen.getByRole("button"))).toBe(false);
+  expect(more).toHaveBeenCalledTimes(1);
+  rerender(<RoundIconButton icon="close" onSecondaryAction={more} disabled />);
+  fireEvent.contextMenu(screen.getByRole("button"));
+  expect(more).toHaveBeenCalledTimes(1);
+});

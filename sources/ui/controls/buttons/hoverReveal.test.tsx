@@ -1,0 +1,95 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { View } from "react-native";
+import { expect, test, vi } from "vitest";
+import { ListCard } from "../lists/listCard";
+import { NavigationDisclosure } from "../lists/navigationRows";
+import { HoverReveal, useHoverRevealState } from "./hoverReveal";
+import { PriorityActions } from "./priorityActions";
+
+/** A mouse that comes and goes. */
+const mouse = vi.hoisted(() => {
+  const listeners = new Set<() => void>();
+  const query = {
+    matches: true,
+    addEventListener: (_: string, listener: () => void) => listeners.add(listener),
+    removeEventListener: (_: string, listener: () => void) => listeners.delete(listener),
+  };
+  const none = { ...query, matches: false };
+  Object.assign(globalThis, {
+    matchMedia: (text: string) => (text === "(hover: hover)" ? query : none),
+  });
+  return {
+    plug(isThere: boolean) {
+      query.matches = isThere;
+      for (const listener of listeners) listener();
+    },
+  };
+});
+
+function Area() {
+  const { revealed, bind } = useHoverRevealState();
+  return (
+    <View {...bind} testID="area">
+      <HoverReveal revealed={revealed} testID="hidden">
+        <button type="button" aria-label="More" />
+      </HoverReveal>
+    </View>
+  );
+}
+
+const isShown = (id: string) => screen.getByTestId(id).style.opacity === "1";
+
+test("what waits for the pointer shows to it, to the keyboard, and where nothing can hover", () => {
+  render(<Area />);
+  const area = screen.getByTestId("area");
+  expect(isShown("hidden")).toBe(false);
+  fireEvent.pointerEnter(area);
+  expect(isShown("hidden")).toBe(true);
+  fireEvent.pointerLeave(area);
+  expect(isShown("hidden")).toBe(false);
+  fireEvent.focus(screen.getByRole("button"));
+  expect(isShown("hidden")).toBe(true);
+  fireEvent.blur(screen.getByRole("button"));
+  expect(isShown("hidden")).toBe(false);
+  act(() => mouse.plug(false));
+  expect(isShown("hidden")).toBe(true);
+  act(() => mouse.plug(true));
+});
+
+test("the chevron apart from its label waits only while the group is open", () => {
+  const toggle = vi.fn();
+  const group = (open: boolean) => (
+    <NavigationDisclosure
+      label="Machines"
+      chevron="reveal"
+      open={open}
+      onToggle={toggle}
+      testID="group"
+    />
+  );
+  const { rerender } = render(group(true));
+  expect(isShown("group-chevron")).toBe(false);
+  fireEvent.pointerEnter(screen.getByTestId("group-row"));
+  expect(isShown("group-chevron")).toBe(true);
+  fireEvent.click(screen.getByRole("button", { name: "Fold Machines" }));
+  fireEvent.click(screen.getByRole("button", { name: "Machines" }));
+  expect(toggle).toHaveBeenCalledTimes(2);
+  fireEvent.pointerLeave(screen.getByTestId("group-row"));
+  rerender(group(false));
+  expect(isShown("group-chevron")).toBe(true);
+  expect(screen.getByRole("button", { name: "Unfold Machines" })).toBeTruthy();
+});
+
+test("in a list card the arrows wait for the pointer over its header, outside they do not", () => {
+  const arrows = (
+    <PriorityActions label="Build" index={1} count={3} onMoveUp={vi.fn()} onMoveDown={vi.fn()} />
+  );
+  const { rerender } = render(arrows);
+  const opacity = () =>
+    screen.getByRole("button", { name: "Move Build up" }).parentElement?.style.opacity;
+  expect(opacity()).toBe("1");
+  rerender(<ListCard title="Build" trailing={arrows} testID="card" />);
+  expect(opacity()).toBe("0");
+  fireEvent.pointerEnter(screen.getByTestId("card").firstElementChild as Element);
+  expect(opacity()).toBe("1");
+});

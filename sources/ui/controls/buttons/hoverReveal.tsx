@@ -1,0 +1,101 @@
+import { useStore } from "@zanvo/zoda/lib/useStore";
+import { clientTarget } from "@zanvo/zoda/platform/target";
+import { type ReactElement, type ReactNode, useMemo, useState } from "react";
+import { type StyleProp, View, type ViewProps, type ViewStyle } from "react-native";
+import { pointerEventStyles } from "../styles/pointerEventStyles";
+
+/**
+ * Controls that wait for the pointer. Hovering is never the only way to anything: where the pointer cannot
+ * hover they always show, and elsewhere the keyboard's focus reveals them too.
+ */
+
+const hoverQuery =
+  clientTarget() === "phone" ? undefined : globalThis.matchMedia?.("(hover: hover)");
+
+function subscribeHover(listener: () => void): () => void {
+  hoverQuery?.addEventListener("change", listener);
+  return () => hoverQuery?.removeEventListener("change", listener);
+}
+
+/** False on the phone. In a browser it changes when a mouse comes or goes. */
+export function usePointerCanHover(): boolean {
+  return useStore({
+    getSnapshot: () => hoverQuery?.matches ?? false,
+    subscribe: subscribeHover,
+  });
+}
+
+type AreaHandlers = Pick<ViewProps, "onPointerEnter" | "onPointerLeave" | "onFocus" | "onBlur">;
+
+const NO_HANDLERS: AreaHandlers = {};
+
+export interface AreaAttention {
+  readonly hovered: boolean;
+  readonly focused: boolean;
+  /** To be spread onto the area. */
+  readonly bind: AreaHandlers;
+}
+
+/** Whether the pointer or the focus is in an area. Where the pointer cannot hover, nothing is followed. */
+export function useAreaAttention(): AreaAttention {
+  const canHover = usePointerCanHover();
+  const [hovered, setHovered] = useState(false);
+  const [focused, setFocused] = useState(false);
+  const bind = useMemo(
+    () =>
+      canHover
+        ? {
+            onPointerEnter: () => setHovered(true),
+            onPointerLeave: () => setHovered(false),
+            onFocus: () => setFocused(true),
+            onBlur: () => setFocused(false),
+          }
+        : NO_HANDLERS,
+    [canHover],
+  );
+  return { hovered: canHover && hovered, focused: canHover && focused, bind };
+}
+
+export interface HoverRevealState {
+  readonly revealed: boolean;
+  readonly bind: AreaHandlers;
+}
+
+/** For the area whose `HoverReveal` waits for the pointer. */
+export function useHoverRevealState(): HoverRevealState {
+  const { hovered, focused, bind } = useAreaAttention();
+  const revealed = hovered || focused;
+  return useMemo(() => ({ revealed, bind }), [revealed, bind]);
+}
+
+export interface HoverRevealProps {
+  readonly revealed: boolean;
+  readonly children?: ReactNode;
+  readonly style?: StyleProp<ViewStyle>;
+  readonly dataSet?: Readonly<Record<string, string>>;
+  readonly testID?: string;
+}
+
+/** Keeps the room of its children, also while they are out of sight. */
+export function HoverReveal({
+  revealed,
+  children,
+  style,
+  dataSet,
+  testID,
+}: HoverRevealProps): ReactElement {
+  const isShown = !usePointerCanHover() || revealed;
+  return (
+    <View
+      testID={testID}
+      {...(dataSet && { dataSet })}
+      style={[
+        style,
+        { opacity: isShown ? 1 : 0 },
+        isShown ? pointerEventStyles.auto : pointerEventStyles.none,
+      ]}
+    >
+      {children}
+    </View>
+  );
+}

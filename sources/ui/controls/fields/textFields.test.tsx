@@ -1,0 +1,103 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { createRef } from "react";
+import type { TextInput } from "react-native";
+import { expect, test, vi } from "vitest";
+import { FormButtonScope, UnifiedLookScope } from "../styles/controlScopes";
+import {
+  ControlField,
+  type ControlFieldProps,
+  ControlInlineInput,
+  ControlSearchInput,
+} from "./textFields";
+
+function drawField(props: ControlFieldProps, form = false, unified = false) {
+  const { unmount } = render(
+    <FormButtonScope enabled={form}>
+      <UnifiedLookScope enabled={unified}>
+        <ControlField {...props} testID="field" />
+      </UnifiedLookScope>
+    </FormButtonScope>,
+  );
+  const { height, minHeight } = getComputedStyle(screen.getByTestId("field"));
+  unmount();
+  return height !== "auto" ? height : `at least ${minHeight}`;
+}
+
+test("a framed field is as high as its surroundings ask", () => {
+  expect(drawField({})).toBe("32px");
+  expect(drawField({ size: "lg" })).toBe("44px");
+  expect(drawField({}, true)).toBe("44px");
+  expect(drawField({}, true, true)).toBe("38px");
+  expect(drawField({ style: { height: 90 } })).toBe("32px");
+  expect(drawField({ multiline: true })).toBe("at least 96px");
+  expect(drawField({ multiline: true, style: { height: 200 } })).toBe("200px");
+});
+
+test("a caller places an input and cannot change its look", () => {
+  render(
+    <ControlField
+      testID="field"
+      style={{ textAlign: "center", marginTop: 3, color: "red", letterSpacing: 9, opacity: 0.01 }}
+    />,
+  );
+  const style = getComputedStyle(screen.getByTestId("field"));
+  expect([style.textAlign, style.marginTop]).toEqual(["center", "3px"]);
+  expect([style.letterSpacing, style.opacity]).toEqual(["normal", "1"]);
+  expect(style.color).toBe("rgb(237, 237, 239)");
+});
+
+test("an input that has to stay unseen, as under the dots of a PIN, is hidden as a whole", () => {
+  render(
+    <ControlInlineInput
+      testID="pin"
+      secureTextEntry
+      containerStyle={{ position: "absolute", top: 0, bottom: 0, opacity: 0.01 }}
+      style={{ flex: 1 }}
+    />,
+  );
+  const input = screen.getByTestId("pin");
+  const container = getComputedStyle(input.parentElement as Element);
+  expect([container.opacity, container.position]).toEqual(["0.01", "absolute"]);
+  // The input reaches from edge to edge of it, and where there are no edges it keeps its own height.
+  const { flexGrow, flexBasis } = getComputedStyle(input);
+  expect([flexGrow, flexBasis]).toEqual(["1", "auto"]);
+});
+
+test("label and hint are told with the input, and its focus is the caller's to follow", () => {
+  const focus = vi.fn();
+  const ref = createRef<TextInput>();
+  render(
+    <ControlField
+      ref={ref}
+      label="Name"
+      hint="As others see it."
+      accessibilityHint="On the phone alone."
+      onFocus={focus}
+      onBlur={focus}
+    />,
+  );
+  const input = screen.getByLabelText("Name");
+  const hint = document.getElementById(input.getAttribute("aria-describedby") ?? "");
+  expect(hint?.textContent).toBe("As others see it.");
+  ref.current?.focus();
+  expect(document.activeElement).toBe(input);
+  fireEvent.blur(input);
+  expect(focus).toHaveBeenCalledTimes(2);
+});
+
+test("the clear button empties a search, and a disabled search keeps everything", () => {
+  const change = vi.fn();
+  const clear = vi.fn();
+  const { rerender } = render(<ControlSearchInput value="" onChangeText={change} />);
+  expect(screen.queryByRole("button")).toBeNull();
+  rerender(<ControlSearchInput value="river" onChangeText={change} />);
+  fireEvent.click(screen.getByRole("button", { name: "Clear search" }));
+  expect(change.mock.calls).toEqual([[""]]);
+
+  rerender(<ControlSearchInput value="river" onChangeText={change} onClear={clear} />);
+  fireEvent.click(screen.getByRole("button", { name: "Clear search" }));
+  rerender(<ControlSearchInput value="river" onChangeText={change} onClear={clear} disabled />);
+  fireEvent.click(screen.getByRole("button", { name: "Clear search" }));
+  fireEvent.change(screen.getByLabelText("Search"), { target: { value: "stone" } });
+  expect([change.mock.calls.length, clear.mock.calls.length]).toEqual([1, 1]);
+});
