@@ -1,0 +1,43 @@
+/**
+ * The layers of the code, lowest first. A module may import its own layer and every lower one.
+ * Paths are relative to `sources/` unless they begin with `packages/`; the longest match decides.
+ */
+export const LAYERS = [
+  ["lib", "assets"],
+  ["platform"],
+  ["packages/sync", "packages/signaling"],
+  ["zoda", "workflow", "modelCatalog", "desktop"],
+  ["ui", "settings"],
+  ["records"],
+  ["host", "storage"],
+  ["server", "realtime", "sync"],
+  ["host/multiDevice"],
+  ["authV3", "pairing"],
+  ["accountAgent", "browserVault", "mobileUi", "exploreDemo"],
+  ["appVersion", "startupVisuals"],
+  ["accountScreens", "shell"],
+  ["serverAvailability", "backupRestore", "phone"],
+  ["store", "projection", "sessions", "terminal", "drafts"],
+  ["hooks", "sync/ops"],
+  ["agentChat", "agentTools"],
+  ["zodaSessions", "extensions", "sessionMarks"],
+  ["providers", "notifications"],
+  ["liveActivity"],
+  ["codeHost"],
+  ["host/index", "notifications/index"],
+  ["accountRuntime"],
+  ["gate"],
+  ["app"],
+];
+
+/** Entry points of a bundle: no other folder imports them. */
+export const ENTRIES = ["phone", "app"];
+
+/** The host's type names the services that higher layers attach to it, so it may `import type` upward. */
+export const UPWARD_TYPE_IMPORTERS = ["host/hostTypes"];
+
+/** The packages are also used outside this client, so they depend on little of it. */
+export const PACKAGE_DEPENDENCIES = ["lib", "platform/crypto", "platform/buildSettings"];
+
+/** Libraries that `lib` and the packages must work without. */
+export const UI_LIBRARIES = /^react-native(?:-|$)/;
