@@ -15,7 +15,7 @@ export default defineConfig({
         test: {
           name: "node",
           environment: "node",
-          include: ["{sources,packages,dev,tools}/**/*.test.ts"],
+          include: ["{sources,packages,dev,tools,tests/sessions}/**/*.test.ts"],
         },
       },
       {

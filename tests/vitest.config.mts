@@ -8,7 +8,7 @@ export default defineConfig({
   test: {
     name: "browser",
     environment: "node",
-    include: ["tests/**/*.test.ts"],
+    include: ["tests/{browser,phone}/**/*.test.ts"],
     server: { deps: { inline: inlinedPackages } },
     // The built client knows one address of the local platform, so its tests take turns.
     fileParallelism: false,
