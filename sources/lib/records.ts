@@ -26,8 +26,7 @@ export function isFilledText(value: unknown): value is string {
 
 /** The field without the blanks around it; null when it is no text, or blank. */
 export function textOf(record: UnknownRecord, name: string): string | null {
-  const value = record[name];
-  return isFilledText(value) ? value.trim() : null;
+  return trimmedOrNull(record[name]);
 }
 
 export function isFiniteNumber(value: unknown): value is number {
@@ -60,4 +59,58 @@ export function parseJson(text: string): unknown {
   } catch {
     return undefined;
   }
+}
+
+/** The value if it is a record, else an empty one. */
+export function asRecord(value: unknown): UnknownRecord {
+  return isRecord(value) ? value : {};
+}
+
+export function recordOrNull(value: unknown): UnknownRecord | null {
+  return isRecord(value) ? value : null;
+}
+
+/** Any string, blank ones included; null for other values. */
+export function nullableString(value: unknown): string | null {
+  return typeof value === "string" ? value : null;
+}
+
+/** The trimmed string; null if it is blank or not a string. */
+export function trimmedOrNull(value: unknown): string | null {
+  return isFilledText(value) ? value.trim() : null;
+}
+
+export function numberOr(value: unknown, fallback: number): number {
+  return isFiniteNumber(value) ? value : fallback;
+}
+
+export function finiteNumberOrNull(value: unknown): number | null {
+  return isFiniteNumber(value) ? value : null;
+}
+
+/** The value if it is an array, else an empty one. */
+export function asArray(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+export function isOneOf<const Option>(options: readonly Option[], value: unknown): value is Option {
+  return (options as readonly unknown[]).includes(value);
+}
+
+/** Structural equality of acyclic JSON-like values. Key order does not matter. */
+export function deepEqual(left: unknown, right: unknown): boolean {
+  if (Object.is(left, right)) return true;
+  if (Array.isArray(left)) {
+    return (
+      Array.isArray(right) &&
+      left.length === right.length &&
+      left.every((item, index) => deepEqual(item, right[index]))
+    );
+  }
+  if (!isRecord(left) || !isRecord(right)) return false;
+  const keys = Object.keys(left);
+  return (
+    keys.length === Object.keys(right).length &&
+    keys.every((key) => Object.hasOwn(right, key) && deepEqual(left[key], right[key]))
+  );
 }

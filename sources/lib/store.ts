@@ -1,3 +1,7 @@
+import { createLog } from "./log";
+
+const log = createLog("listeners");
+
 /**
  * A value that lives as long as the module which owns it, with the listeners that follow it.
  * `getSnapshot` returns the same reference until the value changes, as React's external stores need.
@@ -68,6 +72,7 @@ export function createListeners<Arguments extends readonly unknown[]>(
           subscription.listener(...args);
         } catch (error) {
           if (options.throwListenerFailures) throw error;
+          log.warn("A listener threw.", error);
         }
       }
     },

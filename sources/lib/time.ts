@@ -1,3 +1,5 @@
+import { isFiniteNumber } from "./records";
+
 const ISO_TIME =
   /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2}):(\d{2})(?:\.\d{1,9})?(?:Z|[+-]\d{2}:\d{2})$/;
 
@@ -11,6 +13,11 @@ export function parseIsoTime(value: unknown): number | null {
   if (day > new Date(Date.UTC(Number(parts[1]), Number(parts[2]), 0)).getUTCDate()) return null;
   const time = Date.parse(value);
   return Number.isNaN(time) ? null : time;
+}
+
+/** A finite number as it is, an ISO time as milliseconds, else the fallback. */
+export function timestampOr<Fallback>(value: unknown, fallback: Fallback): number | Fallback {
+  return isFiniteNumber(value) ? value : (parseIsoTime(value) ?? fallback);
 }
 
 /** The ISO text of a time, or null where the time is outside what a date can hold. */

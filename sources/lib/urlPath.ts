@@ -28,7 +28,10 @@ export function verbatimPathSegment(value: string): string {
 
 /** The address or path in the form that another path can be put behind. */
 export function withoutTrailingSlashes(address: string): string {
-  return address.replace(/\/+$/, "");
+  // The regular expression for this takes quadratic time on a long run of inner slashes.
+  let end = address.length;
+  while (address[end - 1] === "/") end -= 1;
+  return address.slice(0, end);
 }
 
 function refuseDotSegment(segment: string): void {
