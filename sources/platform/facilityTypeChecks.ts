@@ -1,7 +1,8 @@
 /**
- * Each facility offers the same calls on the phone and in the browser. The type check fails here when
- * the two forms drift apart; nothing imports this module.
+ * Checks at compile time that the forms of each facility (phone, browser, tests) have the same type.
+ * Nothing imports this module.
  */
+
 import type * as memoryAccessibility from "./accessibility/index.memory";
 import type * as nativeAccessibility from "./accessibility/index.native";
 import type * as webAccessibility from "./accessibility/index.web";
@@ -29,6 +30,8 @@ import type * as nativeLanPairing from "./lanPairing/index.native";
 import type * as webLanPairing from "./lanPairing/index.web";
 import type * as nativeLinks from "./links/index.native";
 import type * as webLinks from "./links/index.web";
+import type * as nativeLocale from "./locale/index.native";
+import type * as webLocale from "./locale/index.web";
 import type * as memorySecureStore from "./secureStore/index.memory";
 import type * as nativeSecureStore from "./secureStore/index.native";
 import type * as webSecureStore from "./secureStore/index.web";
@@ -50,6 +53,7 @@ import type * as webWebrtc from "./webrtc/index.web";
 type SameType<Phone extends Browser, Browser> = [Phone, Browser];
 
 export type FacilityChecks = [
+  SameType<typeof nativeLocale, typeof webLocale>,
   SameType<typeof nativeLanPairing, typeof webLanPairing>,
   SameType<typeof memoryLanPairing, typeof webLanPairing>,
   SameType<typeof nativeAccessibility, typeof webAccessibility>,

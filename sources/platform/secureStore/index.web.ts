@@ -1,4 +1,5 @@
 import { concatBytes, decodeUtf8, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { indexedDatabase } from "../browser/indexedDatabase";
 
 /** Small secrets that the device keeps. `get` answers null when the item, or the key that sealed it, is gone. */
 export interface SecureStore {
@@ -7,7 +8,7 @@ export interface SecureStore {
   remove(key: string): Promise<void>;
 }
 
-const DATABASE = "zanvo-device-store";
+const { request } = indexedDatabase("zanvo-device-store", 1, ["items", "keys"]);
 const NONCE_BYTES = 12;
 
 /**
@@ -68,36 +69,4 @@ async function sealingKey(): Promise<CryptoKey> {
     () => undefined,
   );
   return sealingKey();
-}
-
-let database: Promise<IDBDatabase> | undefined;
-
-function openDatabase(): Promise<IDBDatabase> {
-  database ??= new Promise((resolve, reject) => {
-    const opening = indexedDB.open(DATABASE, 1);
-    opening.onupgradeneeded = () => {
-      opening.result.createObjectStore("items");
-      opening.result.createObjectStore("keys");
-    };
-    opening.onsuccess = () => resolve(opening.result);
-    opening.onerror = () => {
-      database = undefined;
-      reject(opening.error);
-    };
-  });
-  return database;
-}
-
-async function request<Result>(
-  storeName: "items" | "keys",
-  mode: IDBTransactionMode,
-  operation: (store: IDBObjectStore) => IDBRequest,
-): Promise<Result> {
-  const transaction = (await openDatabase()).transaction(storeName, mode);
-  return new Promise((resolve, reject) => {
-    const pending = operation(transaction.objectStore(storeName));
-    transaction.oncomplete = () => resolve(pending.result as Result);
-    transaction.onabort = () => reject(transaction.error ?? pending.error);
-    transaction.onerror = () => reject(pending.error);
-  });
 }
