@@ -1,0 +1,89 @@
+/** The colours and text styles of the chat, the composer and the tool views. */
+import type { ZodaPalette, ZodaThemeName } from "@zanvo/zoda/ui/theme/zodaTheme";
+import {
+  buildAgentUiZodaTheme,
+  useActiveZodaTheme,
+  useZodaTheme,
+} from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { RADIUS } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { createContext, type ReactElement, type ReactNode, useContext } from "react";
+import type { TextStyle, ViewStyle } from "react-native";
+
+export interface AgentUiColors {
+  readonly text: string;
+  /** Falls back to `text`. */
+  readonly textBright?: string;
+  readonly textSecondary: string;
+  readonly accent: string;
+  readonly danger: string;
+  readonly warning: string;
+  readonly success: string;
+  readonly border: string;
+  readonly surface: string;
+  readonly surfaceHigh: string;
+  readonly surfaceHighest: string;
+  readonly surfacePressed: string;
+  readonly surfaceSelected: string;
+  /** Falls back to `surfaceHigh`. */
+  readonly popover?: string;
+  readonly modal: { readonly border: string };
+  readonly input: {
+    readonly text: string;
+    readonly placeholder: string;
+    readonly background: string;
+    readonly border: string;
+  };
+  readonly diff: { readonly added: string; readonly removed: string };
+}
+
+export interface AgentUiTheme {
+  readonly dark: boolean;
+  readonly colors: AgentUiColors;
+  /** `zoda` is the monospace face. */
+  readonly typography: Readonly<Record<"body" | "label" | "zoda", TextStyle>>;
+  readonly radii: { readonly lg: number };
+  readonly shadows: { readonly floating: ViewStyle };
+}
+
+const ThemeContext = createContext<AgentUiTheme | null>(null);
+
+export function AgentUiThemeProvider({
+  theme,
+  children,
+}: {
+  readonly theme: AgentUiTheme;
+  readonly children?: ReactNode;
+}): ReactElement {
+  return <ThemeContext value={theme}>{children}</ThemeContext>;
+}
+
+/** The provided theme; without a provider, one that follows the app's active palette. */
+export function useAgentUiTheme(): AgentUiTheme {
+  const provided = useContext(ThemeContext);
+  const palette = useZodaTheme();
+  const name = useActiveZodaTheme();
+  return provided ?? themeOfActivePalette(palette, name);
+}
+
+/** Views compare themes by identity, so each palette yields one record. */
+const themes = new WeakMap<ZodaPalette, AgentUiTheme>();
+
+function themeOfActivePalette(palette: ZodaPalette, name: ZodaThemeName): AgentUiTheme {
+  const cached = themes.get(palette);
+  if (cached) return cached;
+  const base = buildAgentUiZodaTheme(name);
+  const theme: AgentUiTheme = {
+    ...base,
+    colors: {
+      ...base.colors,
+      // The chat uses the accent for text, and the fill colour is unreadable on light surfaces.
+      accent: palette.accentText,
+      success: palette.success,
+      diff: { added: palette.successTint, removed: palette.dangerTint },
+    },
+    radii: { lg: RADIUS.lg },
+    shadows: { floating: { boxShadow: `0 6px 20px rgba(0, 0, 0, ${base.dark ? 0.4 : 0.14})` } },
+  };
+  themes.set(palette, theme);
+  return theme;
+}
