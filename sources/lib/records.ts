@@ -114,3 +114,9 @@ export function deepEqual(left: unknown, right: unknown): boolean {
     keys.every((key) => Object.hasOwn(right, key) && deepEqual(left[key], right[key]))
   );
 }
+
+/** A copy without the fields that are `undefined`, so that spreading it erases nothing. */
+export function definedFields<Fields extends object>(record: Fields): Fields {
+  const defined = Object.entries(record).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(defined) as Fields;
+}

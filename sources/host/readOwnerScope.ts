@@ -1,0 +1,71 @@
+/** Captures and compares the owner of account-bound work. */
+import type { ReadOwnerScope } from "@zanvo/zoda/records/ownerScope";
+import { activeAccountId } from "./defaultHost";
+import type { ZanvoZodaHost } from "./hostTypes";
+
+export type { ReadOwnerScope } from "@zanvo/zoda/records/ownerScope";
+
+interface HostScopeBinding extends Pick<ZanvoZodaHost, "store" | "api" | "auth" | "sessions"> {
+  readonly id: string;
+  readonly localStateScopeId: string | null;
+}
+
+declare global {
+  /** Global, so that ids stay unique when this module is loaded into the process more than once. */
+  var __zanvoReadHostScopesV1__:
+    | { next: number; readonly bindings: WeakMap<ZanvoZodaHost, HostScopeBinding> }
+    | undefined;
+}
+
+export function currentReadOwnerScope(host?: ZanvoZodaHost | null): ReadOwnerScope {
+  const session = host?.ui?.accountSession;
+  return {
+    accountId: host ? (session?.accountId ?? null) : activeAccountId(),
+    serverUrl: session?.serverUrl ?? null,
+    runtimeEpoch: host?.store?.getSnapshot().accountEpoch ?? 0,
+    hostScopeId: readHostScopeId(host),
+  };
+}
+
+/** Two missing scopes are the same; a missing one differs from every scope. */
+export function sameReadOwnerScope(
+  left: ReadOwnerScope | null | undefined,
+  right: ReadOwnerScope | null | undefined,
+): boolean {
+  if (!left || !right) return !left && !right;
+  return (
+    left.accountId === right.accountId &&
+    left.serverUrl === right.serverUrl &&
+    left.runtimeEpoch === right.runtimeEpoch &&
+    left.hostScopeId === right.hostScopeId
+  );
+}
+
+export function readOwnerScopeKey(scope: ReadOwnerScope): string {
+  return JSON.stringify([scope.accountId, scope.serverUrl, scope.runtimeEpoch, scope.hostScopeId]);
+}
+
+/** Stable until one of the host's groups or its local state scope is replaced. Never reused. */
+export function readHostScopeId(host?: ZanvoZodaHost | null): string | null {
+  if (!host) return null;
+  globalThis.__zanvoReadHostScopesV1__ ??= { next: 0, bindings: new WeakMap() };
+  const registry = globalThis.__zanvoReadHostScopesV1__;
+  const { store, api, auth, sessions } = host;
+  const localStateScopeId = host.ui?.localStateScopeId ?? null;
+
+  const known = registry.bindings.get(host);
+  if (
+    known &&
+    known.store === store &&
+    known.api === api &&
+    known.auth === auth &&
+    known.sessions === sessions &&
+    known.localStateScopeId === localStateScopeId
+  ) {
+    return known.id;
+  }
+  registry.next += 1;
+  const id = `read-host-${registry.next}`;
+  registry.bindings.set(host, { id, store, api, auth, sessions, localStateScopeId });
+  return id;
+}
