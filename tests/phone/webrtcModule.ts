@@ -24,6 +24,9 @@ export function createWebrtcModule(emit: Emit) {
       const data = Buffer.from(message).toString("base64");
       emit("dataChannelReceiveMessage", { reactTag, type: "binary", data });
     });
+    reportSentBytes(channel, (bufferedAmount) =>
+      emit("dataChannelDidChangeBufferedAmount", { reactTag, bufferedAmount }),
+    );
     const { label, readyState } = channel;
     return { peerConnectionId: pcId, reactTag, label, id: -1, ordered: true, readyState };
   }
@@ -79,4 +82,13 @@ export function createWebrtcModule(emit: Emit) {
 
 function described(description: RTCSessionDescription | null | undefined): object | undefined {
   return description ? { type: description.type, sdp: description.sdp } : undefined;
+}
+
+/** The real module's "bufferedAmount" is the number of bytes that left since its previous report. */
+function reportSentBytes(channel: RTCDataChannel, report: (bytes: number) => void): void {
+  const changeAmount = channel.addBufferedAmount.bind(channel);
+  channel.addBufferedAmount = (change) => {
+    changeAmount(change);
+    if (change < 0) report(-change);
+  };
 }
