@@ -28,7 +28,7 @@ function items(options: SecureStore.SecureStoreOptions): SecureItems {
   };
 }
 
-/** The device takes only letters, digits, ".", "-" and "_" in a key; our keys may hold anything. */
+/** The device takes only letters, digits, ".", "-" and "_" in a key; other keys are stored as "_" and hex. */
 function storedKey(key: string): string {
-  return /^[A-Za-z0-9.-]+$/.test(key) ? key : `_${encodeHex(encodeUtf8(key))}`;
+  return /^[A-Za-z0-9.-][\w.-]*$/.test(key) ? key : `_${encodeHex(encodeUtf8(key))}`;
 }
