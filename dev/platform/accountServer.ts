@@ -1,12 +1,11 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import {
-  NATIVE_ACCOUNT_CREATION_TAG,
-  NATIVE_ACCOUNT_RECOVERY_TAG,
-  RECOVERY_BUNDLE_STATEMENT_TAG,
-} from "@zanvo/zoda/authV3/crypto/contextTags";
 import * as v from "valibot";
 import { createProofChecker } from "./proofs";
 import type { Service } from "./serve";
+
+const NATIVE_ACCOUNT_CREATION_TAG = "zanvo-native-account-creation-v3";
+const NATIVE_ACCOUNT_RECOVERY_TAG = "zanvo-native-account-recovery-v3";
+const RECOVERY_BUNDLE_STATEMENT_TAG = "zanvo-recovery-bundle-request-v3";
 
 export interface AccountServerOptions {
   readonly serverIdentity?: string;

@@ -9,16 +9,15 @@ import {
   randomBytes,
   timingSafeEqual,
 } from "node:crypto";
-import {
-  TUNNEL_BINDING_TAG,
-  TUNNEL_CLIENT_KEY_TAG,
-  TUNNEL_FRAME_TAG,
-  TUNNEL_HANDSHAKE_KEY_TAG,
-  TUNNEL_HANDSHAKE_TAG,
-  TUNNEL_MACHINE_KEY_TAG,
-} from "@zanvo/zoda/authV3/crypto/contextTags";
 import { openAead, sealAead } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
+
+const TUNNEL_BINDING_TAG = "zanvo-protected-tunnel-binding-v3";
+const TUNNEL_CLIENT_KEY_TAG = "zanvo-protected-tunnel-client-to-machine-key-v3";
+const TUNNEL_FRAME_TAG = "zanvo-protected-tunnel-frame-v3";
+const TUNNEL_HANDSHAKE_KEY_TAG = "zanvo-protected-tunnel-handshake-key-v3";
+const TUNNEL_HANDSHAKE_TAG = "zanvo-protected-tunnel-handshake-v3";
+const TUNNEL_MACHINE_KEY_TAG = "zanvo-protected-tunnel-machine-to-client-key-v3";
 
 /**
  * The computer's end of the protected tunnel. Its keys and checks are written out here and not taken

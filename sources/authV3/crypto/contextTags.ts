@@ -32,3 +32,6 @@ export const TUNNEL_FRAME_TAG = "zanvo-protected-tunnel-frame-v3";
 export const TUNNEL_HANDSHAKE_KEY_TAG = "zanvo-protected-tunnel-handshake-key-v3";
 export const TUNNEL_CLIENT_KEY_TAG = "zanvo-protected-tunnel-client-to-machine-key-v3";
 export const TUNNEL_MACHINE_KEY_TAG = "zanvo-protected-tunnel-machine-to-client-key-v3";
+
+// Workflow designer: the signed statement that redeems an activation.
+export const WORKFLOW_CREATOR_ACTIVATION_TAG = "zanvo-workflow-creator-activation-proof-v1";
