@@ -1,5 +1,5 @@
 import { raceWithSignal } from "./abort";
-import { concatBytes } from "./bytes";
+import { joinBytes } from "./bytes";
 
 /** HTTP gives these no body, and the platform refuses to make such a response with one. */
 export const STATUSES_WITHOUT_BODY: readonly number[] = [204, 205, 304];
@@ -29,7 +29,7 @@ export async function readBoundedBytes(
   try {
     for (;;) {
       const { done, value } = await raceWithSignal(reader.read(), signal);
-      if (done) return concatBytes(...chunks);
+      if (done) return joinBytes(chunks);
       chunks.push(value);
       received += value.length;
       if (received > maximum) return null;

@@ -1,7 +1,7 @@
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
 import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { abortError, raceWithSignal } from "@zanvo/zoda/lib/abort";
-import { concatBytes } from "@zanvo/zoda/lib/bytes";
+import { joinBytes } from "@zanvo/zoda/lib/bytes";
 import { createSharedOperations, type SharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { isFilledText, isRecord, parseJson } from "@zanvo/zoda/lib/records";
@@ -341,7 +341,7 @@ async function repeatableBody(
     // Not through a `Response`: the phone's own makes the text "[object Object]" of a stream.
     const chunks: Uint8Array[] = [];
     for await (const chunk of body) chunks.push(chunk);
-    return concatBytes(...chunks);
+    return joinBytes(chunks);
   }
   if (body !== undefined && body !== null) return body;
   const given = asRequest(target);

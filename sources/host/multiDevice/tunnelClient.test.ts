@@ -212,3 +212,13 @@ test("a body that is neither text nor bytes is refused", async () => {
     "takes only text or bytes",
   );
 });
+
+test.each<[string, (id: string) => TunnelFrame, string]>([
+  ["a fractional seq", (id) => chunk(id, 1.5, "a"), "invalid answer"],
+  ["a seq far ahead", (id) => chunk(id, 5000, "a"), "invalid answer"],
+  ["a cancel frame", (id) => ({ t: "cancel", id }), "cancelled the request"],
+])("%s from the machine fails the request at once", async (_name, frame, message) => {
+  const response = client.fetch("/a");
+  channel.deliver(frame(lastId()));
+  await expect(response).rejects.toThrow(message);
+});

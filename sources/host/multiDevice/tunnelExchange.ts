@@ -12,6 +12,9 @@ const IDLE_LIMIT_MS = 60_000;
 /** Events may be rare, but servers keep such a stream alive by sending something now and then. */
 const EVENT_STREAM_IDLE_LIMIT_MS = 300_000;
 
+/** Chunks that arrive early are held in memory until their turn. */
+const MAX_CHUNKS_AHEAD = 1024;
+
 const INVALID_ANSWER = "The machine sent an invalid answer.";
 
 /** One request on its way through the tunnel, and the answer that its frames build up. */
@@ -105,7 +108,8 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
   }
 
   function takeChunk({ seq, data, dataB64, end: isLast }: TunnelChunkFrame): void {
-    if (seq < nextSeq || earlyChunks.has(seq)) throw new Error(INVALID_ANSWER);
+    const isExpected = Number.isInteger(seq) && seq >= nextSeq && seq <= nextSeq + MAX_CHUNKS_AHEAD;
+    if (!isExpected || earlyChunks.has(seq)) throw new Error(INVALID_ANSWER);
     earlyChunks.set(seq, { bytes: data ? new Uint8Array(data) : readBytes(dataB64), end: isLast });
     for (let chunk = earlyChunks.get(nextSeq); chunk; chunk = earlyChunks.get(nextSeq)) {
       earlyChunks.delete(nextSeq);
@@ -131,6 +135,9 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
         break;
       case "end":
         complete();
+        break;
+      case "cancel":
+        fail(new Error("The machine cancelled the request."));
         break;
       case "err":
         fail(new Error(frame.message));

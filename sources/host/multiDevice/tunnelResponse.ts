@@ -1,4 +1,4 @@
-import { concatBytes } from "@zanvo/zoda/lib/bytes";
+import { joinBytes } from "@zanvo/zoda/lib/bytes";
 import { STATUSES_WITHOUT_BODY } from "@zanvo/zoda/lib/responseBody";
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -45,7 +45,7 @@ export class TunnelResponse implements Omit<Response, "clone" | "formData"> {
     for (let read = await reader?.read(); read && !read.done; read = await reader?.read()) {
       pieces.push(read.value);
     }
-    return concatBytes(...pieces);
+    return joinBytes(pieces);
   }
 
   async arrayBuffer(): Promise<ArrayBuffer> {

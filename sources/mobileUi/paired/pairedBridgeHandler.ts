@@ -1,5 +1,6 @@
 import type { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
-import { concatBytes } from "@zanvo/zoda/lib/bytes";
+import { joinBytes } from "@zanvo/zoda/lib/bytes";
+import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
 import { ENGINE_HEADER_PREFIX } from "@zanvo/zoda/platform/updates/updateProtocol";
 import type { MobileUiDownloadMeter } from "../mobileUiDownload";
 import {
@@ -15,6 +16,7 @@ import { isWholeNumber } from "../valueForms";
 export type PairedBridgeAgent = Pick<NativeAccountSessionAgent, "authorizedFetch">;
 
 const PAIRED_ASSET_PART_BYTES = 1_048_576;
+const INVALID_PART = "The paired computer returned an invalid mobile app part.";
 const ASSET_SIZE_HEADER = "x-zanvo-asset-size";
 
 /** Beside the engine's own headers. The endpoint's token stays on the phone. */
@@ -83,7 +85,7 @@ export async function fetchPairedAssetInParts(
       Number(announced) !== size ||
       part.length !== Math.min(PAIRED_ASSET_PART_BYTES, size - offset)
     ) {
-      throw new Error("The paired computer returned an invalid mobile app part.");
+      throw new Error(INVALID_PART);
     }
     parts.push(part);
     offset += part.length;
@@ -93,7 +95,7 @@ export async function fetchPairedAssetInParts(
       return {
         status: 200,
         headers: { "content-type": contentType, "content-length": String(size) },
-        body: concatBytes(...parts),
+        body: joinBytes(parts),
       };
     }
   }
@@ -104,7 +106,8 @@ async function readAnswer(response: Response): Promise<MobileUpdateAnswer & { bo
   response.headers.forEach((value, name) => {
     headers[name.toLowerCase()] = value;
   });
-  const body = new Uint8Array(await response.arrayBuffer());
+  const body = await readBoundedBytes(response, MAX_MOBILE_UI_ASSET_BYTES);
+  if (!body) throw new Error(INVALID_PART);
   return { status: response.status, headers, body };
 }
 
