@@ -2,7 +2,7 @@
 export const ZANVO_ZODA_SCHEME = "zanvocode";
 
 /** Any web page can open a link, and the phone reads a very long one for minutes. Ours are short. */
-const MAX_LINK_LENGTH = 8192;
+export const MAX_LINK_LENGTH = 8192;
 
 /** Null for a text that is no link of this client. */
 export function parseAppLink(text: string): URL | null {

@@ -272,6 +272,7 @@ describe("a relay that does not keep to the rules", () => {
 
   it.each([
     ["a key too many", { extra: 1 }],
+    ["a server URL that does not parse", { serverUrl: `http://[/v2/sessions/${"s".repeat(24)}` }],
     ["a short secret", { claimSecret: "c".repeat(42) }],
     [
       "another origin",

@@ -162,3 +162,8 @@ describe("the desktop app's own machine", () => {
     expect(other).not.toHaveBeenCalled();
   });
 });
+
+it("refuses a machine link that is far longer than any real one", () => {
+  const link = `zanvocode:///pair/machine?serverUrl=https://a${"/".repeat(100_000)}b`;
+  expect(() => parseMachinePairingPayload(link)).toThrow("Paste the complete machine-link payload");
+});

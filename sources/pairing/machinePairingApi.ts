@@ -3,7 +3,7 @@ import {
   getOptionalDefaultZanvoZodaHost,
 } from "@zanvo/zoda/host/defaultHost";
 import { delay } from "@zanvo/zoda/lib/abort";
-import { ZANVO_ZODA_SCHEME } from "@zanvo/zoda/lib/appLinks";
+import { MAX_LINK_LENGTH, ZANVO_ZODA_SCHEME } from "@zanvo/zoda/lib/appLinks";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { isRecord, parseJson, textOf } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
@@ -35,7 +35,7 @@ const ACTIVATION_RETRIES = 4;
 
 export function parseMachinePairingPayload(text: string): MachinePairingPayload {
   const link = text.trim();
-  if (!URL.canParse(link)) {
+  if (link.length > MAX_LINK_LENGTH || !URL.canParse(link)) {
     throw new Error("Paste the complete machine-link payload shown by zanvo machine link.");
   }
   const { protocol, pathname, searchParams } = new URL(link);

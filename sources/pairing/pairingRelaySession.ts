@@ -90,7 +90,7 @@ async function requestGrant(relay: string, expiresAtMs: number): Promise<RelaySe
 }
 
 function isGrant(answer: unknown, relay: string): answer is RelaySessionGrant {
-  if (!v.is(grantSchema, answer)) return false;
+  if (!v.is(grantSchema, answer) || !URL.canParse(answer.serverUrl)) return false;
   const { origin, protocol } = new URL(answer.serverUrl);
   return (
     origin === new URL(relay).origin &&

@@ -98,7 +98,10 @@ export function readCommonCapabilities(
 
 /** Undefined for an empty body. Text that is no JSON, such as an error page, becomes the `message`. */
 export async function readAnswerBody(response: Response): Promise<unknown> {
-  const text = await response.text();
+  return parseAnswerBody(await response.text());
+}
+
+export function parseAnswerBody(text: string): unknown {
   if (text === "") return undefined;
   const body = parseJson(text);
   return body === undefined ? { message: text } : body;

@@ -163,6 +163,11 @@ const bundleWith = (members: object) => () =>
 
 test.each<[path: string, change: (answer: UnknownRecord) => object, message: string]>([
   [CLAIM, () => ({ verificationZoda: " " }), "Pairing did not return a verification code."],
+  [
+    CLAIM,
+    () => Response.json("x".repeat(2_000_000)),
+    "The pairing service sent too long an answer.",
+  ],
   [CLAIM, () => Response.json([]), "Server returned an invalid device-pairing response."],
   [
     CLAIM,

@@ -11,6 +11,7 @@ import {
   derivePairingTranscriptZoda,
 } from "@zanvo/zoda/pairing/pairingCodes";
 import { pairingErrorMessage } from "@zanvo/zoda/pairing/pairingErrors";
+import { readAnswerText } from "@zanvo/zoda/pairing/pairingHttp";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { PRODUCT } from "../crypto/signedStatement";
@@ -30,7 +31,7 @@ import {
   postAccountJson,
   readCreatedAccount,
 } from "./browserAccountRequests";
-import { readAnswerBody } from "./capabilities";
+import { parseAnswerBody } from "./capabilities";
 import { discoverAuthV3Capabilities } from "./capabilityDiscovery";
 
 const POLL_MS = 800;
@@ -149,7 +150,7 @@ export async function requestDevicePairing(
   const path = requestPath`/v3/device-pairings/${pairing.pairingId}/${action}`;
   const url = normalizeAccountServerUrl(pairing.serverUrl) + path;
   const response = await postAccountJson(fetchImpl, url, "omit", body);
-  const answer = await readAnswerBody(response);
+  const answer = parseAnswerBody(await readAnswerText(response));
   if (!response.ok) throw new Error(pairingErrorMessage(answer));
   if (!isRecord(answer)) throw new Error("Server returned an invalid device-pairing response.");
   return answer;
