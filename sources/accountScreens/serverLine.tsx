@@ -8,7 +8,7 @@ import { type ReactElement, useState } from "react";
 import { StyleSheet, View } from "react-native";
 
 export interface ServerLineProps {
-  readonly value: string;
+  readonly value?: string;
   readonly onChange: (serverUrl: string) => void;
   /** What kind of server it is. */
   readonly label?: string;
@@ -17,7 +17,7 @@ export interface ServerLineProps {
 
 /** The account server in one line, which turns into a field where the person may choose another. */
 export function ServerLine({
-  value,
+  value = "",
   onChange,
   label = "Zanvo server",
   editable = true,

@@ -101,3 +101,8 @@ test.each([
     expect(screen.getByRole("button", { name: create })).toBeTruthy();
   },
 );
+
+test("a server line without a value names this server", () => {
+  render(<ServerLine onChange={vi.fn()} />);
+  expect(screen.queryByText("this server")).not.toBeNull();
+});

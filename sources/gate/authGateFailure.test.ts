@@ -65,3 +65,7 @@ test("pairing without a second device needs the switch and a server on this comp
   expect(devTestPairingEnabled("http://127.0.0.2")).toBe(false);
   expect(devTestPairingEnabled("localhost")).toBe(false);
 });
+
+test("a host and port without a scheme are shown as typed", () => {
+  expect(displayServerUrl("localhost:13040")).toBe("localhost:13040");
+});

@@ -50,6 +50,8 @@ export function displayServerUrl(serverUrl: string): string {
   if (!text) return "the configured address";
   if (!URL.canParse(text)) return text;
   const { protocol, host, pathname } = new URL(text);
+  // "localhost:13040" parses as a URL whose scheme is "localhost".
+  if (protocol !== "http:" && protocol !== "https:") return text;
   return `${protocol}//${host}${withoutTrailingSlashes(pathname)}`;
 }
 

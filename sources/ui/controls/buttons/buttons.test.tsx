@@ -43,7 +43,7 @@ test("a busy button refuses presses, says so and keeps its width", () => {
   expect(style.backgroundColor).toBe("rgb(237, 237, 239)");
   const spinner = screen.getByRole("progressbar", { hidden: true });
   const spinnerWidth = 12 + Number.parseFloat(style.gap);
-  expect(spinner).toBeTruthy();
+  expect(button.contains(spinner)).toBe(true);
   expect(2 * Number.parseFloat(style.paddingLeft) + spinnerWidth).toBe(2 * 16);
 });
 

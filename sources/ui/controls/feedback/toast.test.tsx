@@ -52,3 +52,8 @@ test("each part of a card answers for itself", () => {
   expect(calls.mock.calls).toEqual([["action"], ["dismiss"], ["body"]]);
   expect(screen.getByTestId("toast-body").textContent).toBe("Session done");
 });
+
+test("a pill's dismiss button is always named after its title", () => {
+  render(<Toast title="Saved" dismissLabel="Close" onDismiss={vi.fn()} />);
+  expect(screen.getByRole("button").getAttribute("aria-label")).toBe("Dismiss Saved");
+});

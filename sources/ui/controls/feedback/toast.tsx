@@ -81,7 +81,7 @@ function ToastPill(toast: ToastContent): ReactElement {
       >
         {toast.detail ? `${toast.title} · ${toast.detail}` : toast.title}
       </ControlText>
-      <ToastButtons {...toast} />
+      <ToastButtons {...toast} dismissLabel={undefined} />
     </View>
   );
 }
