@@ -56,3 +56,14 @@ test("a listener removed while an event is told does not hear it", () => {
   listeners.emit();
   expect(second).not.toHaveBeenCalled();
 });
+
+test("a listener that throws is logged without the URLs in its error", () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const store = createStore(0);
+  store.subscribe(() => {
+    throw new Error("No https://server.example/?token=1 today");
+  });
+  store.set(1);
+  expect(warn).toHaveBeenCalledWith("[listeners] A listener threw.", "No [url redacted] today");
+  warn.mockRestore();
+});

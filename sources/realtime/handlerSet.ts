@@ -1,3 +1,7 @@
+import { createLog } from "@zanvo/zoda/lib/log";
+
+const log = createLog("realtime");
+
 /**
  * Handlers in the order in which they came. One that is added twice is called once, while the listeners
  * of `lib/store` count each subscription.
@@ -22,8 +26,8 @@ export function createHandlerSet<Arguments extends readonly unknown[]>(): Handle
       for (const handler of [...handlers]) {
         try {
           handler(...args);
-        } catch {
-          // The event is not the handler's alone.
+        } catch (error) {
+          log.warn("A handler threw.", error);
         }
       }
     },
