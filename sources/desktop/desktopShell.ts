@@ -95,6 +95,11 @@ export async function zanvoNativeBindDesktopAccount(binding: DesktopAccountBindi
   await invokeShell("bind_desktop_account", { ...binding });
 }
 
+/** The install receipts that the shell holds and has not seen consumed. The caller validates them. */
+export function zanvoNativeListPendingProductInstallReceiptIds(): Promise<unknown> {
+  return invokeShell("list_pending_product_install_receipt_ids");
+}
+
 export async function zanvoNativeClearDesktopAccount(): Promise<void> {
   await invokeShell("clear_desktop_account");
 }

@@ -66,6 +66,14 @@ export async function withTimeLimit<Result>(
   }
 }
 
+/** Waits until the promise settles, but no longer than the time. Never rejects; false means too late. */
+export function settlesWithin(promise: Promise<unknown>, milliseconds: number): Promise<boolean> {
+  return withTimeLimit(Promise.allSettled([promise]), milliseconds, abortError).then(
+    () => true,
+    () => false,
+  );
+}
+
 export interface LinkedAbort {
   readonly signal: AbortSignal;
   abort(reason?: unknown): void;

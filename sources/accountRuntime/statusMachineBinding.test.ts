@@ -1,0 +1,66 @@
+import { createListeners } from "@zanvo/zoda/lib/store";
+import { expect, test, vi } from "vitest";
+import { createStatusMachineBinding, type StatusMachineOptions } from "./statusMachineBinding";
+
+const authority = { profileId: "p", accountId: "acct", serverUrl: "http://127.0.0.1:1/" };
+const cell = { apiOrigin: "http://127.0.0.1:1", hostInstanceId: "host" };
+const bootstrapOf = (machineId: string, hostInstanceId = "host", accountId = "acct") => ({
+  authSchema: 3,
+  accountId,
+  localMachine: { machineId, hostInstanceId },
+});
+type Snapshot = ReturnType<StatusMachineOptions["getAccountSnapshot"]>;
+
+async function setUp(overrides: Partial<StatusMachineOptions> = {}) {
+  let snapshot: Snapshot = { ...authority, state: "ready" };
+  const snapshots = createListeners<[Snapshot]>();
+  const binding = createStatusMachineBinding({
+    authority,
+    bootstrapAuthority: authority,
+    bootstrap: bootstrapOf("mine"),
+    getAccountSnapshot: () => snapshot,
+    subscribeAccount: snapshots.subscribe,
+    readConfiguredCell: async () => cell,
+    readBootstrap: async () => bootstrapOf("mine"),
+    ...overrides,
+  });
+  await vi.waitFor(() => expect(binding.getSnapshot()).toBe("mine"));
+  const publish = (next: Snapshot): void => {
+    snapshot = next;
+    snapshots.emit(next);
+  };
+  return { binding, publish };
+}
+
+test.each([
+  ["another host instance", async () => bootstrapOf("mine", "other")],
+  ["another account", async () => bootstrapOf("mine", "host", "other")],
+  ["a padded id", async () => bootstrapOf(" mine")],
+  ["an overlong id", async () => bootstrapOf("m".repeat(257))],
+  ["a failed read", () => Promise.reject(new Error("offline"))],
+])("a refresh that finds %s publishes no machine", async (_name, readBootstrap) => {
+  const { binding } = await setUp({ readBootstrap });
+  await binding.refresh();
+  expect(binding.getSnapshot()).toBeNull();
+});
+
+test("an invalidation of this machine wins over a refresh in flight", async () => {
+  const { binding } = await setUp();
+  binding.invalidate("other");
+  expect(binding.getSnapshot()).toBe("mine");
+  const refresh = binding.refresh();
+  binding.invalidate("mine");
+  await refresh;
+  expect(binding.getSnapshot()).toBeNull();
+});
+
+test("the machine goes with the ready state and is resolved again from the next bootstrap", async () => {
+  const { binding, publish } = await setUp();
+  publish({ ...authority, state: "hydrating" });
+  expect(binding.getSnapshot()).toBeNull();
+  publish({ ...authority, state: "ready", bootstrap: bootstrapOf("new") });
+  await vi.waitFor(() => expect(binding.getSnapshot()).toBe("new"));
+  binding.dispose();
+  await binding.refresh();
+  expect(binding.getSnapshot()).toBeNull();
+});
