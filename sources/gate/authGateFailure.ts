@@ -1,8 +1,8 @@
 import {
   isAccountSessionTransportError,
   isTimeoutLikeError,
-  parseLocalRuntimeFailure,
-} from "@zanvo/zoda/accountAgent/authGateFailureSigns";
+} from "@zanvo/zoda/accountAgent/agentErrors";
+import { parseLocalRuntimeFailure } from "@zanvo/zoda/accountAgent/localRuntimeFailure";
 import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { isDevTestPairingAvailable } from "@zanvo/zoda/pairing/developmentPairing";

@@ -1,0 +1,255 @@
+import type { AccountSessionAgent } from "@zanvo/zoda/authV3/session/accountSessionAgentTypes";
+import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
+import { delay } from "@zanvo/zoda/lib/abort";
+import { quietly } from "@zanvo/zoda/lib/quietly";
+import type { RequestTarget } from "./authenticatedRequest";
+import { fetchWithWorkerAuthorization, type RequestAuthorizer } from "./authorizedFetch";
+import { AccountSessionTracker, isSameServerUrl, snapshotKeepsAccount } from "./requestAuthority";
+import { WorkerClient } from "./workerClient";
+import { type AccountWorkerPort, openAccountWorkerPort } from "./workerPort";
+import {
+  type AccountAuthority,
+  type AccountLockReason,
+  type AccountSessionSnapshot,
+  emptySnapshot,
+  isRenewalState,
+  type PreparedBrowserSession,
+  parseAuthorizationHeaders,
+  parsePreparedSession,
+  parseRuntimeMaterial,
+  parseSnapshot,
+  type UnlockedAccountMaterial,
+} from "./workerProtocol";
+
+const READY_WAIT_MS = 60_000;
+const READY_POLL_MS = 250;
+
+/** A window's client of the account session worker, which holds the open account's keys and session. */
+export class WebAccountSessionAgent implements AccountSessionAgent {
+  private readonly session = new AccountSessionTracker(() => this.renewal ?? undefined);
+  private readonly worker: WorkerClient;
+  private readonly authorizer: RequestAuthorizer;
+  private renewal: Promise<void> | null = null;
+  private lockCount = 0;
+  /** Lets the account survive the loss of its worker. Dropped as soon as a lock begins. */
+  private openMaterial: UnlockedAccountMaterial | null = null;
+
+  /** Connects at once. `portFactory` supplies the port in place of a real worker. */
+  constructor(portFactory: (workerInstance: number) => AccountWorkerPort = openAccountWorkerPort) {
+    this.worker = new WorkerClient({
+      openPort: portFactory,
+      onSnapshot: (snapshot) => this.publish(snapshot),
+      onLockFromAnotherWindow: () => quietly(() => this.lockFromAnotherWindow()),
+      // The new worker may hold no account, and it reports only changes.
+      onFollowedReplacement: () => quietly(() => this.initialize()),
+      hasOpenAccount: () => this.openMaterial !== null,
+      reopenAccount: () => this.reopenAccount(),
+    });
+    this.authorizer = {
+      session: this.session,
+      settledSnapshot: () => this.settledSnapshot(),
+      renewSession: () => this.recoverBrowserSession(),
+      authorize: async (payload) =>
+        parseAuthorizationHeaders(
+          await this.worker.query({ command: "authorize-request", payload }),
+        ),
+    };
+    this.worker.connect();
+  }
+
+  getSnapshot(): AccountSessionSnapshot {
+    return this.session.getSnapshot();
+  }
+
+  subscribe(listener: (snapshot: AccountSessionSnapshot) => void): () => void {
+    return this.session.subscribe(listener);
+  }
+
+  reconnect(options?: { readonly freshWorker?: boolean }): void {
+    this.reviveIfDisposed();
+    this.worker.connect(options);
+  }
+
+  replaceWorker(): void {
+    this.reviveIfDisposed();
+    this.worker.replaceWorker();
+  }
+
+  ensureConnected(): void {
+    if (!this.worker.isConnected) this.reconnect();
+  }
+
+  dispose(): void {
+    this.openMaterial = null;
+    this.session.dispose();
+    this.worker.disconnect();
+  }
+
+  /** Asks the worker for its snapshot and publishes it. */
+  async initialize(): Promise<AccountSessionSnapshot> {
+    const snapshot = parseSnapshot(await this.worker.query({ command: "status" }));
+    this.publish(snapshot);
+    return snapshot;
+  }
+
+  /** Polls while the worker is still opening an account. Returns the last snapshot, whatever its state. */
+  async waitForReadyAccount(): Promise<AccountSessionSnapshot> {
+    let snapshot = await this.initialize();
+    const deadline = Date.now() + READY_WAIT_MS;
+    while (isOpening(snapshot) && Date.now() < deadline) {
+      await delay(READY_POLL_MS);
+      snapshot = this.getSnapshot();
+      if (snapshot.state !== "ready") snapshot = await this.initialize();
+    }
+    return snapshot;
+  }
+
+  async prepareSession(payload: UnlockedAccountMaterial): Promise<PreparedBrowserSession> {
+    return parsePreparedSession(
+      await this.worker.transition({ command: "prepare-session", payload }),
+    );
+  }
+
+  async abortPreparedSession(): Promise<void> {
+    await this.worker.transition({ command: "abort-prepared-session" });
+  }
+
+  unlock(material: UnlockedAccountMaterial): Promise<AccountSessionSnapshot> {
+    return this.openAccount("unlock", material);
+  }
+
+  adoptCreatedAccount(material: UnlockedAccountMaterial): Promise<AccountSessionSnapshot> {
+    return this.openAccount("adopt-created-account", material);
+  }
+
+  async getRuntimeMaterial(): Promise<UnlockedAccountMaterial | null> {
+    const { lockCount } = this;
+    const material = parseRuntimeMaterial(await this.worker.query({ command: "runtime-material" }));
+    if (material) this.rememberOpenAccount(material, lockCount);
+    return material;
+  }
+
+  /** The snapshot changes only when the worker reports the lock. */
+  async lock(reason: AccountLockReason = "locked"): Promise<void> {
+    this.lockCount += 1;
+    this.openMaterial = null;
+    if (reason === "manual" || reason === "account-transition") this.worker.announceLock();
+    await this.worker.transition({ command: "lock", payload: { reason } });
+  }
+
+  async lockFromAnotherWindow(): Promise<void> {
+    this.publish(emptySnapshot("locking"));
+    try {
+      await this.lock("other-window");
+    } catch {
+      // Reconnecting stops the dedicated worker, which closes the account as well.
+      if (this.worker.isConnected) this.reconnect();
+    }
+  }
+
+  /** Signs the open account in again. Concurrent callers share one renewal. */
+  recoverBrowserSession(): Promise<void> {
+    this.renewal ??= this.renewBrowserSession().finally(() => {
+      this.renewal = null;
+    });
+    return this.renewal;
+  }
+
+  /** A request for whichever account is open. */
+  authorizedFetch(target: RequestTarget, init: RequestInit = {}): Promise<Response> {
+    return fetchWithWorkerAuthorization(this.authorizer, null, target, init);
+  }
+
+  /** A request that is sent, and whose response is returned, only while this account stays open. */
+  authorizedFetchForAuthority(
+    authority: AccountAuthority,
+    target: RequestTarget,
+    init: RequestInit = {},
+  ): Promise<Response> {
+    return fetchWithWorkerAuthorization(this.authorizer, authority, target, init);
+  }
+
+  async authorizedFetchForIdentity(
+    authority: AccountAuthority,
+    identity: RequestIdentity,
+    path: string,
+    init: RequestInit = {},
+  ): Promise<Response> {
+    const isSameAccount =
+      identity.accountId === authority.accountId &&
+      isSameServerUrl(identity.serverUrl, authority.serverUrl);
+    if (!isSameAccount || !path.startsWith("/") || path.startsWith("//")) {
+      throw new Error(
+        "The identity-bound request does not match the captured authenticated profile.",
+      );
+    }
+    return this.authorizedFetchForAuthority(authority, path, init);
+  }
+
+  private reviveIfDisposed(): void {
+    if (!this.worker.isConnected) this.session.revive();
+  }
+
+  private publish(snapshot: AccountSessionSnapshot): void {
+    if (this.openMaterial && !snapshotKeepsAccount(snapshot, this.openMaterial)) {
+      this.openMaterial = null;
+    }
+    this.session.publish(snapshot);
+  }
+
+  private async settledSnapshot(): Promise<AccountSessionSnapshot> {
+    if (this.renewal) await this.renewal;
+    const snapshot = this.getSnapshot();
+    return snapshot.state === "ready" ? snapshot : this.waitForReadyAccount();
+  }
+
+  private async openAccount(
+    command: "unlock" | "adopt-created-account",
+    payload: UnlockedAccountMaterial,
+  ): Promise<AccountSessionSnapshot> {
+    const { lockCount } = this;
+    const snapshot = parseSnapshot(await this.worker.transition({ command, payload }));
+    this.rememberOpenAccount(payload, lockCount);
+    return snapshot;
+  }
+
+  private rememberOpenAccount(material: UnlockedAccountMaterial, lockCountBefore: number): void {
+    if (lockCountBefore === this.lockCount && snapshotKeepsAccount(this.getSnapshot(), material)) {
+      this.openMaterial = material;
+    }
+  }
+
+  private async renewBrowserSession(): Promise<void> {
+    const { lockCount } = this;
+    const material = await this.getRuntimeMaterial();
+    if (lockCount !== this.lockCount) {
+      throw new Error("The account locked during browser-session renewal.");
+    }
+    if (!material) {
+      throw new Error("Unlocked account material is unavailable for browser-session renewal.");
+    }
+    await this.signInAgain(material);
+  }
+
+  private async reopenAccount(): Promise<void> {
+    if (!this.openMaterial) return;
+    try {
+      await this.signInAgain(this.openMaterial);
+    } catch (error) {
+      // The new worker holds no account. Locking it takes every window back to the gate.
+      quietly(() => this.lock("unlock-failed"));
+      throw error;
+    }
+  }
+
+  private async signInAgain(material: UnlockedAccountMaterial): Promise<void> {
+    const { state, accountId, error } = await this.unlock(material);
+    if (state !== "ready" || accountId !== material.accountId) {
+      throw new Error(error || "Browser session renewal did not reach ready state.");
+    }
+  }
+}
+
+function isOpening({ state }: AccountSessionSnapshot): boolean {
+  return state === "booting" || isRenewalState(state);
+}
