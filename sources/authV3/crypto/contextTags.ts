@@ -20,6 +20,9 @@ export const RECOVERY_ENCRYPTION_KEY_TAG = "zanvo-recovery-encryption-key-v3";
 export const PROFILE_PAYLOAD_TAG = "zanvo-profile-payload-v3";
 export const PROFILE_UNLOCK_KEY_TAG = "zanvo-profile-unlock-key-v3";
 export const PROFILE_PASSKEY_TAG = "zanvo-profile-passkey-v3";
+export const PROFILE_WRAPPED_KEY_TAG = "zanvo-profile-wrapped-key-v3";
+export const PROFILE_PIN_PEPPER_TAG = "zanvo-pin-pepper-v3";
+export const PROFILE_ATTEMPT_STATE_TAG = "zanvo-profile-attempt-state-v3";
 
 // Pairing codes: the first item of what is hashed.
 export const PAIRING_TRANSCRIPT_TAG = "zanvo-device-pairing-transcript-v1";

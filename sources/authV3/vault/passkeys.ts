@@ -27,10 +27,24 @@ export async function getPasskeyWrappingKey(
   const id = decodeAnyBase64(credentialId);
   const salt = decodeAnyBase64(prfSalt);
   if (!id || !salt) throw new Error("Account profile unlock failed.");
+  const output = await evaluatePasskeyPrf(id, salt);
+  if (!output) throw new Error("The passkey did not return its profile-unlock key.");
+  try {
+    return keyedHash(output, encodeUtf8(PROFILE_PASSKEY_TAG));
+  } finally {
+    wipe(output);
+  }
+}
+
+/** Prompts for the passkey and returns its PRF output, or null when the authenticator has no PRF. */
+export async function evaluatePasskeyPrf(
+  credentialId: Uint8Array<ArrayBuffer>,
+  salt: Uint8Array<ArrayBuffer>,
+): Promise<Uint8Array | null> {
   const assertion = await globalThis.navigator?.credentials?.get({
     publicKey: {
       challenge: randomBytes(32),
-      allowCredentials: [{ type: "public-key", id }],
+      allowCredentials: [{ type: "public-key", id: credentialId }],
       userVerification: "required",
       timeout: 60_000,
       extensions: { prf: { eval: { first: salt } } },
@@ -38,13 +52,5 @@ export async function getPasskeyWrappingKey(
   });
   if (!assertion) throw new Error("Passkey unlock was cancelled.");
   const { prf } = (assertion as PublicKeyCredential).getClientExtensionResults();
-  if (!prf?.results?.first) {
-    throw new Error("The passkey did not return its profile-unlock key.");
-  }
-  const output = new Uint8Array(prf.results.first as ArrayBuffer);
-  try {
-    return keyedHash(output, encodeUtf8(PROFILE_PASSKEY_TAG));
-  } finally {
-    wipe(output);
-  }
+  return prf?.results?.first ? new Uint8Array(prf.results.first as ArrayBuffer) : null;
 }

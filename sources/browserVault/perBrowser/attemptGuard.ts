@@ -1,0 +1,54 @@
+/** Limits unlock attempts. A MAC keeps the stored failure count and block time from being edited. */
+import { PROFILE_ATTEMPT_STATE_TAG } from "@zanvo/zoda/authV3/crypto/contextTags";
+import { decodeBase64, encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { subtle } from "@zanvo/zoda/platform/crypto/subtle";
+import type { BrowserProfileHeader } from "../profileTypes";
+import type { BrowserProfileRecord } from "./profileRecord";
+
+export const MAX_FAILED_ATTEMPTS = 10;
+const UNBLOCKED_FAILURES = 2;
+const MAX_BLOCK_MS = 900_000;
+
+export async function signAttemptState(
+  header: BrowserProfileHeader,
+  guardKey: CryptoKey,
+): Promise<string> {
+  return encodeBase64(new Uint8Array(await subtle.sign("HMAC", guardKey, attemptState(header))));
+}
+
+export async function verifyAttemptGuard(
+  { header, attemptGuard }: BrowserProfileRecord,
+  guardKey: CryptoKey,
+): Promise<boolean> {
+  const mac = decodeBase64(attemptGuard);
+  return mac
+    ? subtle.verify("HMAC", guardKey, mac, attemptState(header)).catch(() => false)
+    : false;
+}
+
+export function assertAttemptAllowed({ failedAttempts, blockedUntil }: BrowserProfileHeader): void {
+  if (failedAttempts >= MAX_FAILED_ATTEMPTS) {
+    throw new Error("This profile requires account recovery after too many failed attempts.");
+  }
+  const remainingMs = (blockedUntil ?? 0) - Date.now();
+  if (remainingMs > 0) {
+    const seconds = Math.ceil(remainingMs / 1000);
+    throw new Error(`Too many unlock attempts. Try again in ${seconds} seconds.`);
+  }
+}
+
+/** The third failure blocks for 2 seconds, and each further one doubles that. */
+export function headerAfterFailure(header: BrowserProfileHeader): BrowserProfileHeader {
+  const now = Date.now();
+  const failedAttempts = header.failedAttempts + 1;
+  const doublings = failedAttempts - UNBLOCKED_FAILURES;
+  const blockedUntil = doublings > 0 ? now + Math.min(MAX_BLOCK_MS, 1000 * 2 ** doublings) : null;
+  return { ...header, failedAttempts, blockedUntil, updatedAt: now };
+}
+
+function attemptState(header: BrowserProfileHeader): Uint8Array<ArrayBuffer> {
+  const { profileId, failedAttempts, blockedUntil } = header;
+  return encodeUtf8(
+    [PROFILE_ATTEMPT_STATE_TAG, profileId, failedAttempts, blockedUntil ?? ""].join("\n"),
+  );
+}

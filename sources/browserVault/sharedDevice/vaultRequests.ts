@@ -1,0 +1,99 @@
+/** Requests to the local server that stores the shared device vault. */
+import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
+import { readConfiguredStandaloneServerUrl } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
+import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
+import { asRecord, parseJson, textOf } from "@zanvo/zoda/lib/records";
+import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
+import { withCrossWindowLock } from "@zanvo/zoda/platform/browser/crossWindow";
+import { SharedDeviceVaultDocument } from "./vaultDocument";
+
+const VAULT_PATH = "/v3/device/browser-vault";
+
+const probes = createSharedOperations<string, boolean>();
+const reads = createSharedOperations<string, SharedDeviceVaultDocument>();
+
+/**
+ * False only when the server says that it has no shared vault. Any other failure throws: taking a
+ * server that is still starting for one without the vault would hide all of its accounts.
+ */
+export function probeSharedDeviceBrowserVault(
+  serverUrl = readConfiguredStandaloneServerUrl(),
+): Promise<boolean> {
+  return probes.run(serverUrl, async () => {
+    const response = await send(serverUrl, VAULT_PATH);
+    if (response.status === 404) return false;
+    assertSuccess(response, "read");
+    return true;
+  });
+}
+
+/** Concurrent reads share one request. */
+export function readVault(serverUrl: string): Promise<SharedDeviceVaultDocument> {
+  return reads.run(serverUrl, () => fetchVault(serverUrl));
+}
+
+/**
+ * Applies `change` to a fresh read and writes the result, under a lock that all windows of the origin
+ * share. `change` is synchronous to keep that gap short; returning the same document writes nothing.
+ */
+export function updateVault(
+  serverUrl: string,
+  change: (document: SharedDeviceVaultDocument) => SharedDeviceVaultDocument,
+): Promise<void> {
+  const lockName = `zanvo-shared-device-vault:${withoutTrailingSlashes(serverUrl)}`;
+  return withCrossWindowLock(lockName, async () => {
+    const current = await fetchVault(serverUrl);
+    const next = change(current);
+    if (next === current) return;
+    if (current.isForeign) {
+      throw new Error(
+        "The shared device vault was written by another version of Zanvo, so it was left unchanged.",
+      );
+    }
+    await putVault(serverUrl, next);
+  });
+}
+
+export async function fetchServerIdentity(serverUrl: string): Promise<string> {
+  const response = await send(serverUrl, "/v3/capabilities");
+  if (!response.ok) {
+    throw new Error(`Local server identity discovery failed (HTTP ${response.status}).`);
+  }
+  const serverIdentity = textOf(asRecord(parseJson(await response.text())), "serverIdentity");
+  if (!serverIdentity) throw new Error("The local server returned an invalid identity document.");
+  return serverIdentity;
+}
+
+async function fetchVault(serverUrl: string): Promise<SharedDeviceVaultDocument> {
+  const response = await send(serverUrl, VAULT_PATH);
+  assertSuccess(response, "read");
+  // JSON.parse would quote the document's secrets in its error.
+  const body = parseJson((await response.text()).trim() || "null");
+  if (body === undefined) throw new Error("The shared device vault could not be read.");
+  return SharedDeviceVaultDocument.parse(body);
+}
+
+async function putVault(serverUrl: string, document: SharedDeviceVaultDocument): Promise<void> {
+  reads.forget(serverUrl);
+  try {
+    assertSuccess(await send(serverUrl, VAULT_PATH, JSON.stringify(document)), "write");
+  } finally {
+    reads.forget(serverUrl);
+  }
+}
+
+/** A GET, or a PUT when there is a body. */
+function send(serverUrl: string, path: string, body?: string): Promise<Response> {
+  return accountFetch(withoutTrailingSlashes(serverUrl) + path, {
+    method: body ? "PUT" : "GET",
+    headers: { Accept: "application/json", ...(body && { "Content-Type": "application/json" }) },
+    body,
+    cache: "no-store",
+    credentials: "omit",
+  });
+}
+
+function assertSuccess({ ok, status }: Response, action: "read" | "write"): void {
+  if (status === 404) throw new Error("Shared device vault route was not found.");
+  if (!ok) throw new Error(`Shared device vault ${action} failed (HTTP ${status}).`);
+}
