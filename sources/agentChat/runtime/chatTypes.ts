@@ -49,3 +49,16 @@ export interface AgentChatRuntime {
   getLocalSettings(): AgentChatSettings;
   readonly renderMessageActions?: AgentMessageActionsRenderer;
 }
+
+/** What the transcript read from the runtime for one session. */
+export interface AgentTranscriptSource extends AgentChatMessages {
+  readonly sessionId: string;
+  readonly session: AgentChatSession | null;
+  readonly settings: AgentChatSettings;
+  readonly streaming: AgentStreamingText | null;
+}
+
+/** The same, with the list items made from it. */
+export interface AgentTranscriptSnapshot<Item> extends AgentTranscriptSource {
+  readonly items: readonly Item[];
+}

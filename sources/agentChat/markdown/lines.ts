@@ -1,0 +1,108 @@
+/** Classifies single lines of markdown. No test here may take more than linear time. */
+
+export type Lines = readonly string[];
+
+/** Quotes and lists nest at most this deep; anything deeper is read as paragraph text. */
+export const MAX_NESTING = 50;
+
+export const FENCE = "```";
+export const RULE = "---";
+export const OPTIONS_OPEN = "<options>";
+export const IMAGE_LINK = /^!\[([^\]]*)\]\(([^)]+)\)$/;
+
+const LINE_BREAK = /\r\n|[\n\r\u0085\u2028\u2029]/;
+const SPACE = "[\\s\\u200B-\\u200D\\u2060\\uFEFF]";
+const BULLET =
+  "[-*+\\u2022\\u058A\\u1806\\u2010-\\u2013\\u2043\\u207B\\u208B\\u2212" +
+  "\\u2E17\\u2E1A\\u2E3A\\u2E3B\\u2E40\\u2E5D\\uFE58\\uFE63\\uFF0D]";
+const INDENT = new RegExp(`^${SPACE}*`);
+const LIST_MARKER = new RegExp(`^${SPACE}*(?:(\\d+)\\.|${BULLET})${SPACE}+`);
+const QUOTE_MARKER = /^ {0,3}>[ \t]?/;
+const HEADING_START = /^#{1,6}\s/;
+const TABLE_SEPARATOR = /^[|\s:=-]+$/;
+
+const PATH_OPENERS = /^[\s"'`([{<]*/;
+const PATH_CLOSER = /[\s"'`)\]}>.,;!?]/;
+const PATH_START = /^(?:\/|\.\.?\/|~\/|[A-Za-z]:[\\/]|(?:file|https?):\/\/)/;
+const IMAGE_EXTENSION = /\.(?:png|jpe?g|gif|bmp|svg|ico|webp)$/i;
+
+export function splitLines(text: string): string[] {
+  return text.split(LINE_BREAK);
+}
+
+export function isBlank(line: string): boolean {
+  return line.trim() === "";
+}
+
+/** The index of the first non-blank line from `from` on, or the number of lines. */
+export function nextFilledLine(lines: Lines, from: number): number {
+  let index = from;
+  while (index < lines.length && isBlank(lines[index] ?? "")) index += 1;
+  return index;
+}
+
+/** A tab counts 4; any other white space or zero-width character counts 1. */
+export function countIndent(line: string): number {
+  let indent = 0;
+  for (const character of INDENT.exec(line)?.[0] ?? "") indent += character === "\t" ? 4 : 1;
+  return indent;
+}
+
+/** The text after the quote marker, or null when the line is not a quote line. */
+export function quotedText(line: string): string | null {
+  const marker = QUOTE_MARKER.exec(line);
+  return marker && line.slice(marker[0].length);
+}
+
+export interface ListItemLine {
+  readonly indent: number;
+  /** Null for a bullet item. */
+  readonly number: number | null;
+  readonly text: string;
+}
+
+export function readListItem(line: string): ListItemLine | null {
+  const marker = LIST_MARKER.exec(line);
+  if (!marker) return null;
+  return {
+    indent: countIndent(line),
+    number: marker[1] === undefined ? null : Number(marker[1]),
+    text: line.slice(marker[0].length),
+  };
+}
+
+/** The path without surrounding quotes, brackets and punctuation, when the text is only an image path. */
+export function looksLikeStandaloneImagePath(text: string): string | null {
+  const opened = text.replace(PATH_OPENERS, "");
+  if (!PATH_START.test(opened)) return null;
+  let end = opened.length;
+  while (PATH_CLOSER.test(opened.charAt(end - 1))) end -= 1;
+  const path = opened.slice(0, end);
+  return IMAGE_EXTENSION.test(path) ? path : null;
+}
+
+/** Looks only at the header and the separator, so that a long log with "|" in it stays linear. */
+export function startsTable(lines: Lines, index: number): boolean {
+  const header = lines[index] ?? "";
+  if (!header.includes("|") || header.trim() === "|") return false;
+  const separator = lines[nextFilledLine(lines, index + 1)] ?? "";
+  return separator.includes("|") && separator.includes("-") && TABLE_SEPARATOR.test(separator);
+}
+
+/** Whether the line ends a paragraph, a list item's text or a lazy quote. */
+export function isBlockStart(lines: Lines, index: number): boolean {
+  const line = lines[index] ?? "";
+  const trimmed = line.trim();
+  if (trimmed === "") return false;
+  return (
+    QUOTE_MARKER.test(line) ||
+    HEADING_START.test(trimmed) ||
+    trimmed.startsWith(FENCE) ||
+    trimmed === RULE ||
+    trimmed.startsWith(OPTIONS_OPEN) ||
+    IMAGE_LINK.test(trimmed) ||
+    LIST_MARKER.test(trimmed) ||
+    looksLikeStandaloneImagePath(trimmed) !== null ||
+    startsTable(lines, index)
+  );
+}

@@ -1,0 +1,3 @@
+/** The diff pieces that the chat offers to hosts. */
+export { AgentDiffContainer } from "./diffContainer";
+export { calculateUnifiedDiff } from "./unifiedDiff";

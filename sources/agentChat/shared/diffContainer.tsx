@@ -1,0 +1,60 @@
+import { Fragment, memo, useMemo } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import { useAgentUiTheme } from "../runtime/agentUiTheme";
+import { calculateUnifiedDiff } from "./unifiedDiff";
+
+const SYMBOLS = { added: "+", removed: "-", context: " " } as const;
+
+export interface AgentDiffContainerProps {
+  readonly oldText: string;
+  readonly newText: string;
+  readonly showLineNumbers?: boolean;
+  readonly showPlusMinusSymbols?: boolean;
+}
+
+/** The unified diff of two texts. Long lines wrap, so that nothing is hidden on a narrow screen. */
+export const AgentDiffContainer = memo(function AgentDiffContainer({
+  oldText,
+  newText,
+  showLineNumbers = true,
+  showPlusMinusSymbols = true,
+}: AgentDiffContainerProps) {
+  const { colors, typography } = useAgentUiTheme();
+  const { hunks } = useMemo(() => calculateUnifiedDiff(oldText, newText), [oldText, newText]);
+  const gutter = [typography.zoda, styles.code, styles.gutter, { color: colors.textSecondary }];
+  const code = [typography.zoda, styles.code, { color: colors.text }];
+  return (
+    <View>
+      {hunks.length === 0 && <Text style={[gutter, styles.note]}>No changes</Text>}
+      {hunks.map((lines, index) => (
+        <Fragment key={`${lines[0]?.kind}:${lines[0]?.number}`}>
+          {index > 0 && <Text style={[gutter, styles.note]}>⋯</Text>}
+          {lines.map(({ kind, text, number }) => (
+            <View
+              key={`${kind}:${number}`}
+              style={[styles.line, kind !== "context" && { backgroundColor: colors.diff[kind] }]}
+            >
+              {showLineNumbers && <Text style={[gutter, styles.number]}>{number}</Text>}
+              {showPlusMinusSymbols && (
+                <Text style={[code, styles.gutter, styles.symbol]}>{SYMBOLS[kind]}</Text>
+              )}
+              <Text selectable style={[code, styles.text]}>
+                {text || " "}
+              </Text>
+            </View>
+          ))}
+        </Fragment>
+      ))}
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  line: { flexDirection: "row", gap: 8, paddingHorizontal: 10 },
+  code: { fontSize: 12, lineHeight: 19 },
+  gutter: { userSelect: "none" },
+  number: { minWidth: 24, textAlign: "right" },
+  symbol: { minWidth: 8 },
+  text: { flex: 1 },
+  note: { paddingHorizontal: 10, paddingVertical: 2 },
+});

@@ -1,0 +1,125 @@
+/**
+ * The browser's transcript list. It is not inverted: react-native-web inverts with a mirror transform,
+ * which reverses the order of tabbing, selection, paging keys and screen readers, and it can neither
+ * anchor visible rows nor report a drag.
+ */
+
+import { useStore } from "@zanvo/zoda/lib/useStore";
+import {
+  type CSSProperties,
+  type ReactElement,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { View } from "react-native";
+import { MemoListRow } from "./listRow";
+import type { TranscriptListProps } from "./listTypes";
+import { useRowWindow } from "./rowWindow";
+import { ScrollNode } from "./scrollNode";
+
+export function BrowserList<Item>({
+  items,
+  keyExtractor,
+  renderItem,
+  header,
+  footer,
+  contentContainerStyle,
+  smoothContentSizeFollow = false,
+  nearBottomPx,
+  farFromBottomPx,
+  webRenderAll = false,
+  scroller,
+  viewportRef,
+}: TranscriptListProps<Item>): ReactElement {
+  const [node] = useState(() => new ScrollNode());
+  const isFollowing = useStore(scroller.stuckToBottom);
+  const rowWindow = useRowWindow(items, keyExtractor, isFollowing, webRenderAll);
+  const { start, end } = rowWindow;
+  const showsNewest = end === items.length;
+  /** The requested row, until it is in the page and can be scrolled to. */
+  const target = useRef<{ readonly index: number; readonly viewPosition: number } | null>(null);
+
+  useImperativeHandle(viewportRef, () => ({
+    scrollToOffset: (offset, animated) => node.scrollToOffset(offset, animated),
+    scrollToPosition(position, viewPosition) {
+      const index = items.length - 1 - position;
+      target.current = { index, viewPosition };
+      rowWindow.showAround(index);
+    },
+  }));
+
+  function keepPlace(): void {
+    if (!scroller.stuckToBottom.getSnapshot()) node.restoreAnchor();
+    else if (smoothContentSizeFollow) scroller.contentSizeChanged(true);
+    else node.scrollToOffset(0, false);
+  }
+
+  function fillViewport(): void {
+    if (start > 0 && node.isNearTop) rowWindow.showOlder();
+    else if (!showsNewest && node.isNearBottom) rowWindow.showNewer();
+  }
+
+  function onScroll(): void {
+    if (node.readScroll() === "up") scroller.dragStarted();
+    else if (showsNewest) {
+      scroller.scrolled(node.distanceFromBottom, { nearBottomPx, farFromBottomPx });
+    }
+    fillViewport();
+  }
+
+  const onResize = useEffectEvent(() => {
+    keepPlace();
+    fillViewport();
+  });
+  useEffect(() => node.observeSize(onResize), [node]);
+
+  const rows = useMemo(
+    () =>
+      items.slice(start, end).map((item, offset) => (
+        <View key={keyExtractor(item, start + offset)}>
+          <MemoListRow item={item} index={start + offset} renderItem={renderItem} />
+        </View>
+      )),
+    [items, start, end, keyExtractor, renderItem],
+  );
+
+  // Runs after every render, since rows can leave and arrive without changing the content's size.
+  useLayoutEffect(() => {
+    const wanted = target.current;
+    target.current = null;
+    if (wanted) node.scrollToRow(wanted.index - start, wanted.viewPosition);
+    else keepPlace();
+  });
+
+  return (
+    <section
+      ref={node.attach}
+      aria-label="Transcript"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll the transcript
+      tabIndex={0}
+      onScroll={onScroll}
+      style={scrollerStyle}
+    >
+      <View style={contentContainerStyle}>
+        {start === 0 && header}
+        <div ref={node.attachRows}>{rows}</div>
+        {showsNewest && footer}
+      </View>
+    </section>
+  );
+}
+
+const scrollerStyle: CSSProperties = {
+  flex: "1 1 0",
+  minHeight: 0,
+  overflowX: "hidden",
+  overflowY: "auto",
+  // Not every browser anchors, and none does at the very top, so the list does it itself.
+  overflowAnchor: "none",
+  outlineOffset: -2,
+};

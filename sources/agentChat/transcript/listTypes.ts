@@ -1,0 +1,38 @@
+import type { ReactNode, Ref } from "react";
+import type { ScrollViewProps, StyleProp, ViewStyle } from "react-native";
+import type { StickThresholds } from "./scrollRules";
+import type { TranscriptScroller, TranscriptViewport } from "./transcriptScroller";
+
+export interface TranscriptRow<Item> {
+  readonly item: Item;
+  /** The index in `items`, oldest first. */
+  readonly index: number;
+}
+
+export interface TranscriptContentProps<Item>
+  extends StickThresholds,
+    Pick<
+      ScrollViewProps,
+      "keyboardShouldPersistTaps" | "keyboardDismissMode" | "scrollEventThrottle"
+    > {
+  /** Oldest first. */
+  readonly items: readonly Item[];
+  readonly keyExtractor: (item: Item, index: number) => string;
+  readonly renderItem: (row: TranscriptRow<Item>) => ReactNode;
+  /** Above the oldest item. */
+  readonly header?: ReactNode;
+  /** Below the newest item. */
+  readonly footer?: ReactNode;
+  readonly contentContainerStyle?: StyleProp<ViewStyle>;
+  readonly surfaceStyle?: StyleProp<ViewStyle>;
+  /** Animates the scrolls that follow new output. */
+  readonly smoothContentSizeFollow?: boolean;
+  /** Renders all rows at once. */
+  readonly webRenderAll?: boolean;
+}
+
+/** The props of the phone's list and of the browser's. */
+export interface TranscriptListProps<Item> extends TranscriptContentProps<Item> {
+  readonly scroller: TranscriptScroller;
+  readonly viewportRef: Ref<TranscriptViewport>;
+}

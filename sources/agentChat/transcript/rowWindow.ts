@@ -1,0 +1,65 @@
+/** Which rows of a long transcript the browser's list has in the page. */
+import { useMemo, useState } from "react";
+import { findTranscriptItemIndex } from "./scrollRules";
+
+/** Rows are added to the window this many at a time. */
+const PAGE_ROWS = 30;
+
+/** Holds the window at one row, so that rows arriving at either end do not move it. */
+interface Pin {
+  readonly key: string;
+  /** Used when the key is gone, as after its row was folded into a group. */
+  readonly index: number;
+  /** Infinite when the window reaches the newest row. */
+  readonly count: number;
+}
+
+export interface RowWindow {
+  readonly start: number;
+  readonly end: number;
+  showOlder(): void;
+  showNewer(): void;
+  showAround(index: number): void;
+}
+
+/** While the list follows, the window is the newest rows; once the reader leaves, it only grows. */
+export function useRowWindow<Item>(
+  items: readonly Item[],
+  keyExtractor: (item: Item, index: number) => string,
+  isFollowing: boolean,
+  showsAll: boolean,
+): RowWindow {
+  const [newestCount, setNewestCount] = useState(PAGE_ROWS);
+  const [pin, setPin] = useState<Pin | null>(null);
+  const pinnedStart = useMemo(() => {
+    if (!pin) return null;
+    const index = findTranscriptItemIndex(items, keyExtractor, pin.key);
+    return index === -1 ? Math.min(pin.index, items.length - newestCount) : index;
+  }, [items, keyExtractor, pin, newestCount]);
+
+  const start = showsAll ? 0 : Math.max(0, pinnedStart ?? items.length - newestCount);
+  const count = showsAll || !pin ? Number.POSITIVE_INFINITY : pin.count;
+
+  function pinAt(first: number, rows: number): void {
+    const index = Math.max(0, first);
+    const item = items[index];
+    if (item === undefined) return;
+    const reachesNewest = index + rows >= items.length;
+    const key = keyExtractor(item, index);
+    setPin({ key, index, count: reachesNewest ? Number.POSITIVE_INFINITY : rows });
+  }
+
+  if (isFollowing && pin) setPin(null);
+  if (!isFollowing && !pin) pinAt(start, count);
+
+  return {
+    start,
+    end: Math.min(items.length, start + count),
+    showOlder() {
+      if (pin) pinAt(start - PAGE_ROWS, count + Math.min(start, PAGE_ROWS));
+      else setNewestCount(newestCount + PAGE_ROWS);
+    },
+    showNewer: () => pinAt(start, count + PAGE_ROWS),
+    showAround: (index) => pinAt(index - PAGE_ROWS, 2 * PAGE_ROWS),
+  };
+}

@@ -1,0 +1,158 @@
+/**
+ * Binds the transcript list to one session of the chat runtime. Streaming text changes many times a
+ * second and reaches only the header and the footer; the rows never see it change.
+ */
+import {
+  type ReactElement,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useMemo,
+  useReducer,
+  useRef,
+} from "react";
+import {
+  type AgentMessageOrder,
+  buildAgentDisplayItems,
+  shareUnchangedDisplayItems,
+  shouldShowAgentThinking,
+} from "../displayItems/buildDisplayItems";
+import {
+  type AgentDisplaySnapshot,
+  type AgentMessageRenderArgs,
+  renderAgentDisplayItem,
+} from "../displayItems/displayItemRenderer";
+import type { AgentDisplayItem } from "../displayItems/displayItemTypes";
+import { useAgentChatRuntime } from "../runtime/chatRuntime";
+import type {
+  AgentChatMetadata,
+  AgentTranscriptSnapshot,
+  AgentTranscriptSource,
+} from "../runtime/chatTypes";
+import { AgentTranscript, type AgentTranscriptProps } from "./agentTranscript";
+import type { TranscriptRow } from "./listTypes";
+
+type SessionRow<Item> = TranscriptRow<Item> & { readonly state: AgentTranscriptSnapshot<Item> };
+
+export interface AgentSessionTranscriptProps<Item>
+  extends Omit<
+    AgentTranscriptProps<Item>,
+    "initialScrollKey" | "items" | "renderItem" | "header" | "footer"
+  > {
+  readonly sessionId: string;
+  readonly mapItems: (source: AgentTranscriptSource) => readonly Item[];
+  readonly renderItem: (row: SessionRow<Item>) => ReactNode;
+  readonly renderHeader?: (state: AgentTranscriptSnapshot<Item>) => ReactNode;
+  readonly renderFooter?: (state: AgentTranscriptSnapshot<Item>) => ReactNode;
+}
+
+export function AgentSessionTranscript<Item>({
+  sessionId,
+  mapItems,
+  renderItem,
+  renderHeader,
+  renderFooter,
+  ...list
+}: AgentSessionTranscriptProps<Item>): ReactElement {
+  const { messages, isLoaded, session, settings, streaming } = useTranscriptSource(sessionId);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a streamed piece must not rebuild the rows
+  const rowSource = useMemo(
+    () => ({ sessionId, session, messages, isLoaded, settings, streaming }),
+    [sessionId, session, messages, isLoaded, settings],
+  );
+  const rowState = useMemo(
+    () => ({ ...rowSource, items: mapItems(rowSource) }),
+    [rowSource, mapItems],
+  );
+  const chromeState = useMemo(() => ({ ...rowState, streaming }), [rowState, streaming]);
+  const renderRow = useCallback(
+    (row: TranscriptRow<Item>) => renderItem({ ...row, state: rowState }),
+    [renderItem, rowState],
+  );
+
+  return (
+    <AgentTranscript
+      {...list}
+      initialScrollKey={sessionId}
+      items={rowState.items}
+      renderItem={renderRow}
+      header={renderHeader?.(chromeState)}
+      footer={renderFooter?.(chromeState)}
+    />
+  );
+}
+
+/** A notification only raises a counter, so any number of them between two renders cost one read. */
+function useTranscriptSource(sessionId: string): Omit<AgentTranscriptSource, "sessionId"> {
+  const runtime = useAgentChatRuntime();
+  const [changes, countChange] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    const unsubscribe = runtime.subscribe?.(countChange);
+    // The data may have changed between the render and this subscription.
+    if (unsubscribe) countChange();
+    return unsubscribe;
+  }, [runtime]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the counter stands for the runtime's data
+  return useMemo(
+    () => ({
+      ...runtime.getMessages(sessionId),
+      session: runtime.getSession(sessionId) ?? null,
+      settings: runtime.getLocalSettings(),
+      streaming: runtime.getStreamingText(sessionId),
+    }),
+    [runtime, sessionId, changes],
+  );
+}
+
+export interface AgentSessionDisplayTranscriptProps
+  extends Omit<
+    AgentSessionTranscriptProps<AgentDisplayItem>,
+    "mapItems" | "keyExtractor" | "renderItem"
+  > {
+  /** The order in which the runtime lists its messages. */
+  readonly messageOrder?: AgentMessageOrder;
+  readonly getMetadata?: (state: AgentDisplaySnapshot) => AgentChatMetadata | null;
+  readonly renderMessage: (args: AgentMessageRenderArgs) => ReactNode;
+}
+
+/** The complete transcript of a session: the host supplies only the message renderer. */
+export function AgentSessionDisplayTranscript({
+  messageOrder = "newest-first",
+  getMetadata,
+  renderMessage,
+  ...transcript
+}: AgentSessionDisplayTranscriptProps): ReactElement {
+  const previousItems = useRef<readonly AgentDisplayItem[]>(null);
+  const mapItems = useCallback(
+    ({ messages, settings, session }: AgentTranscriptSource) => {
+      const items = buildAgentDisplayItems({
+        messages,
+        order: messageOrder,
+        showThinking: shouldShowAgentThinking(settings),
+        turnInFlight: session?.turnInFlight === true || session?.thinking === true,
+      });
+      previousItems.current = shareUnchangedDisplayItems(previousItems.current, items);
+      return previousItems.current;
+    },
+    [messageOrder],
+  );
+  const renderItem = useCallback(
+    (row: SessionRow<AgentDisplayItem>) =>
+      renderAgentDisplayItem({ ...row, metadata: getMetadata?.(row.state), renderMessage }),
+    [getMetadata, renderMessage],
+  );
+  return (
+    <AgentSessionTranscript
+      {...transcript}
+      mapItems={mapItems}
+      keyExtractor={idOf}
+      renderItem={renderItem}
+    />
+  );
+}
+
+function idOf(item: AgentDisplayItem): string {
+  return item.id;
+}
