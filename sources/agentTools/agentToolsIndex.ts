@@ -1,0 +1,21 @@
+/** The tool views that the chat offers to hosts. */
+export * from "./disclosures/commandDisclosure";
+export * from "./disclosures/diffDisclosure";
+export type { AgentEditedFileRow } from "./disclosures/editedFileRow";
+export * from "./disclosures/editedFilesSummary";
+export * from "./disclosures/filePreview";
+export * from "./disclosures/minimalDisclosure";
+export * from "./disclosures/readFileDisclosure";
+export * from "./disclosures/toolDisclosure";
+export * from "./disclosures/toolGroups";
+export * from "./permission/permissionActions";
+export * from "./permission/permissionFooter";
+export type * from "./permission/permissionTypes";
+export * from "./permission/toolIdentifier";
+export * from "./railIndicator";
+export * from "./toolFrame";
+export * from "./toolGroupLabels";
+export * from "./toolRenderers";
+export * from "./toolStatus";
+export * from "./toolSummaries";
+export * from "./toolUseErrors";

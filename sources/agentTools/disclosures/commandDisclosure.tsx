@@ -1,0 +1,76 @@
+import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
+import { isFilledText } from "@zanvo/zoda/lib/records";
+import { memo } from "react";
+import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { panelStyles } from "./panelStyles";
+import { AgentToolDisclosure, type AgentToolDisclosureProps } from "./toolDisclosure";
+
+export interface AgentCommandDisclosureProps
+  extends Pick<AgentToolDisclosureProps, "defaultExpanded" | "tone" | "renderChevron"> {
+  /** The header's title. */
+  readonly summary?: string;
+  readonly command?: string | null;
+  readonly cwd?: string | null;
+  readonly stdout?: string | null;
+  readonly stderr?: string | null;
+  /** The failure text of the call. */
+  readonly error?: string | null;
+  readonly emptyText?: string;
+}
+
+/** One shell command with its output. */
+export const AgentCommandDisclosure = memo(function AgentCommandDisclosure({
+  summary = "",
+  command,
+  cwd,
+  stdout,
+  stderr,
+  error,
+  tone = isFilledText(error) || isFilledText(stderr) ? "error" : "neutral",
+  emptyText = "Command completed with no output",
+  ...disclosure
+}: AgentCommandDisclosureProps) {
+  const { colors, typography } = useAgentUiTheme();
+  const code = (color: string) => [typography.zoda, panelStyles.code, { color }];
+  const outputs = [
+    { stream: "stdout", text: stdout, color: colors.text },
+    { stream: "stderr", text: stderr, color: colors.warning },
+    { stream: "error", text: error, color: colors.danger },
+  ].filter(({ text }) => isFilledText(text));
+  const fill = { backgroundColor: colors.surface, borderColor: colors.border };
+  return (
+    <AgentToolDisclosure {...disclosure} title={summary} tone={tone}>
+      <View style={[panelStyles.panel, styles.console, fill]}>
+        {cwd ? <Text style={code(colors.textSecondary)}>{`cwd ${cwd}`}</Text> : null}
+        <View style={styles.commandLine}>
+          <Text style={[code(colors.accent), styles.prompt]}>$</Text>
+          <Text selectable style={[code(colors.text), styles.command]}>
+            {command}
+          </Text>
+        </View>
+        {outputs.length > 0 ? (
+          <ScrollView nestedScrollEnabled tabIndex={0} style={styles.output}>
+            {outputs.map(({ stream, text, color }) => (
+              <Text key={stream} selectable style={code(color)}>
+                {text}
+              </Text>
+            ))}
+          </ScrollView>
+        ) : (
+          <Text selectable={false} style={[code(colors.textSecondary), styles.empty]}>
+            {emptyText}
+          </Text>
+        )}
+      </View>
+    </AgentToolDisclosure>
+  );
+});
+
+const styles = StyleSheet.create({
+  console: { padding: 10, gap: 6 },
+  commandLine: { flexDirection: "row", gap: 8 },
+  prompt: { fontWeight: "700" },
+  command: { flex: 1 },
+  output: { maxHeight: 300, flexGrow: 0 },
+  empty: { fontStyle: "italic" },
+});

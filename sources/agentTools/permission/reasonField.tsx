@@ -1,0 +1,72 @@
+import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
+import { controlFocusStyle } from "@zanvo/zoda/ui/controls/text/controlText";
+import type { ReactElement } from "react";
+import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
+import { AGENT_PERMISSION_REASON_MAX_LENGTH } from "./permissionTypes";
+
+export interface ReasonFieldProps {
+  readonly value: string;
+  readonly placeholder: string;
+  readonly editable: boolean;
+  readonly onChangeText: (text: string) => void;
+  readonly onSend: () => void;
+  readonly onCancel: () => void;
+}
+
+/** Browsers report the two flags; the phone reports neither. */
+interface KeyPress {
+  readonly key: string;
+  readonly shiftKey?: boolean;
+  readonly isComposing?: boolean;
+}
+
+/** The field in which the user tells the agent why a request is denied. */
+export function ReasonField({ onSend, onCancel, ...input }: ReasonFieldProps): ReactElement {
+  const { colors, typography } = useAgentUiTheme();
+
+  function onKeyPress(event: TextInputKeyPressEvent): void {
+    const { key, shiftKey, isComposing }: KeyPress = event.nativeEvent;
+    if (key === "Escape") {
+      event.preventDefault();
+      if (input.editable) onCancel();
+    } else if (key === "Enter" && !shiftKey && !isComposing) {
+      event.preventDefault();
+      onSend();
+    }
+  }
+
+  const look = {
+    color: colors.text,
+    backgroundColor: colors.input.background,
+    borderColor: colors.border,
+  };
+  return (
+    <TextInput
+      {...input}
+      multiline
+      autoFocus
+      aria-label="Reason for denying this request"
+      maxLength={AGENT_PERMISSION_REASON_MAX_LENGTH}
+      placeholderTextColor={colors.textSecondary}
+      onKeyPress={onKeyPress}
+      // The phone cannot cancel a key press, so there Enter is taken as a submit instead.
+      submitBehavior="submit"
+      onSubmitEditing={onSend}
+      style={[typography.label, styles.field, look, controlFocusStyle(), styles.focusRing]}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  field: {
+    minHeight: 60,
+    maxHeight: 160,
+    paddingHorizontal: 10,
+    paddingVertical: 8,
+    borderWidth: 1,
+    borderRadius: 6,
+    fontSize: 13,
+    textAlignVertical: "top",
+  },
+  focusRing: { outlineOffset: -1 },
+});
