@@ -120,3 +120,8 @@ export function definedFields<Fields extends object>(record: Fields): Fields {
   const defined = Object.entries(record).filter(([, value]) => value !== undefined);
   return Object.fromEntries(defined) as Fields;
 }
+
+/** The first of the values that is a string, even an empty one. */
+export function firstString(...values: readonly unknown[]): string | undefined {
+  return values.find((value) => typeof value === "string");
+}

@@ -1,0 +1,37 @@
+import {
+  registerDefaultZanvoZodaHostProvider,
+  unregisterDefaultZanvoZodaHostProvider,
+} from "@zanvo/zoda/host/defaultHost";
+import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { createContext, type ReactNode, useContext, useLayoutEffect, useState } from "react";
+
+const HostContext = createContext<ZanvoZodaHost | null>(null);
+
+export interface ZanvoZodaHostProviderProps {
+  readonly host: ZanvoZodaHost;
+  readonly children?: ReactNode;
+}
+
+/** Hands the host to its subtree and makes it the default host while it is mounted. */
+export function ZanvoZodaHostProvider({ host, children }: ZanvoZodaHostProviderProps) {
+  const [key] = useState(() => Symbol("host provider"));
+  // Children resolve the default host during their first render, before any effect has run.
+  registerDefaultZanvoZodaHostProvider(key, host);
+  useLayoutEffect(() => {
+    registerDefaultZanvoZodaHostProvider(key, host);
+    return () => unregisterDefaultZanvoZodaHostProvider(key);
+  }, [key, host]);
+  return <HostContext.Provider value={host}>{children}</HostContext.Provider>;
+}
+
+export function useZanvoZodaHost(): ZanvoZodaHost {
+  const host = useOptionalZanvoZodaHost();
+  if (!host)
+    throw new Error("ZanvoZodaHostProvider is required before using host-backed zanvo-code APIs.");
+  return host;
+}
+
+/** The nearest provider's host. It ignores a default host that was set explicitly. */
+export function useOptionalZanvoZodaHost(): ZanvoZodaHost | null {
+  return useContext(HostContext);
+}

@@ -1,0 +1,3 @@
+export * from "./analytics";
+export * from "./sessionOps";
+export * from "./workspaceOps";
