@@ -1,0 +1,92 @@
+/** Shows a message that the server has accepted until the transcript reload brings its record. */
+import { createLog } from "@zanvo/zoda/lib/log";
+import { finiteNumberOrNull, nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { timestampOr } from "@zanvo/zoda/lib/time";
+import { safeSessionPreviewText } from "@zanvo/zoda/projection/turns/previewText";
+import type { SessionRow } from "@zanvo/zoda/records/session";
+import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
+import type { SyncClientCore } from "../clientCore";
+
+const log = createLog("standalone sync");
+
+export interface AcceptedMessage {
+  readonly text: string;
+  readonly displayText?: string;
+  readonly localId: string;
+  /** The server's row for the message, when the response held one. */
+  readonly posted: UnknownRecord | null;
+  readonly now: number;
+}
+
+export function optimisticUserMessage(accepted: AcceptedMessage): StoreMessage {
+  const { text, displayText, localId, posted, now } = accepted;
+  const createdAt = timestampOr(posted?.createdAt, now);
+  return {
+    id: nullableString(posted?.id) ?? `local:${localId}`,
+    seq: finiteNumberOrNull(posted?.seq),
+    createdAt,
+    updatedAt: timestampOr(posted?.updatedAt, createdAt),
+    localId,
+    role: "user",
+    kind: "user-text",
+    text: displayText?.trim() || text,
+    ...(displayText !== undefined && { displayText }),
+    content: { type: "text", text },
+    pendingReconciliation: true,
+  };
+}
+
+export function showAcceptedMessage(
+  core: SyncClientCore,
+  sessionId: string,
+  accepted: AcceptedMessage,
+  activeTurnModel: string | null,
+): void {
+  const context = core.captureReadContext();
+  const write = (change: () => void): void => {
+    if (core.isCurrentReadContext(context) && core.session(sessionId)) despiteListeners(change);
+  };
+  // The hub can outrun the response. The transcript then knows more about this turn than we do.
+  if (isInTranscript(core, sessionId, accepted.localId)) {
+    if (!core.session(sessionId)?.turnInFlight) return;
+    write(() => core.applySessionUpdates([{ id: sessionId, activeTurnModel }]));
+    return;
+  }
+  const message = optimisticUserMessage(accepted);
+  const turn = { id: sessionId, activeTurnModel, ...turnStart(message, accepted.now) };
+  write(() => core.clearStreamingText(sessionId));
+  write(() => core.state.upsertSessionMessageByLocalId(sessionId, message));
+  write(() => core.applySessionUpdates([turn]));
+}
+
+function isInTranscript(core: SyncClientCore, sessionId: string, localId: string): boolean {
+  const messages = core.state.sessionMessages.get(sessionId)?.messages ?? [];
+  return messages.some(
+    (message) =>
+      message.localId === localId && !message.pendingReconciliation && !message.pendingSend,
+  );
+}
+
+function turnStart(message: StoreMessage, now: number): Omit<SessionRow, "id"> {
+  return {
+    active: true,
+    activeAt: now,
+    thinking: true,
+    // Streamed text from before this time is dropped, and it carries the server's time, not ours.
+    thinkingAt: Math.min(now, message.createdAt),
+    turnInFlight: true,
+    turnInFlightAt: now,
+    lastMessageAt: message.createdAt,
+    lastMessagePreview: safeSessionPreviewText(message.text),
+    updatedAt: message.updatedAt,
+  };
+}
+
+/** The store rethrows a listener's failure. The send must not fail for it, or the user sends again. */
+function despiteListeners(change: () => void): void {
+  try {
+    change();
+  } catch (error) {
+    log.warn("A store listener failed after a message was accepted.", error);
+  }
+}

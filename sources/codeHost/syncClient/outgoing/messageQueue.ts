@@ -1,0 +1,222 @@
+import type { SessionEncryption } from "@zanvo/sync";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { asRecord, recordOrNull } from "@zanvo/zoda/lib/records";
+import { pathSegment } from "@zanvo/zoda/lib/urlPath";
+import type {
+  QueuedMessage,
+  QueuedMessageUpdateOptions,
+  UserMessageOptions,
+} from "@zanvo/zoda/records/outgoingMessage";
+import type { Session } from "@zanvo/zoda/records/session";
+import type { SyncClientCore } from "../clientCore";
+import type { ReadContext } from "../readContext";
+import type { QueuedMessagesListener } from "../syncClientTypes";
+import { logStandaloneSyncDebug } from "../syncDebug";
+import type { TranscriptLoader } from "../transcripts/transcriptLoader";
+import { jsonRequest, makeLocalId } from "../wireValues";
+import { showAcceptedMessage } from "./acceptedMessage";
+import { QueuedMessageLists } from "./queuedMessageLists";
+import { byPlaceInQueue, decryptQueue, decryptQueuedMessage } from "./queuedMessageRows";
+import { activeOutboundModel, buildUserMessageRecord } from "./userMessageRecord";
+
+interface QueueRead {
+  readonly result: Promise<QueuedMessage[]>;
+  isRunning: boolean;
+}
+
+type QueueChange = (messages: QueuedMessage[]) => QueuedMessage[];
+
+/** The client side of the server's durable queue of user messages. */
+export class MessageQueue {
+  private readonly lists = new QueuedMessageLists();
+  /** The newest read of each session. No other read may write the list. */
+  private readonly queuedMessageReads = new Map<string, QueueRead>();
+
+  constructor(
+    private readonly core: SyncClientCore,
+    private readonly loader: TranscriptLoader,
+  ) {}
+
+  /** Calls the listener at once with the cached list. It reads nothing from the server. */
+  subscribeQueuedMessages(sessionId: string, listener: QueuedMessagesListener): () => void {
+    return this.lists.subscribe(sessionId, listener);
+  }
+
+  watchedSessions(): string[] {
+    return this.lists.watchedSessions();
+  }
+
+  isKnownEmpty(sessionId: string): boolean {
+    return this.lists.isKnownEmpty(sessionId);
+  }
+
+  isQueuedMessagesReadable(sessionId: string): boolean {
+    return this.core.sessionKey(sessionId) !== null;
+  }
+
+  /** Without `fresh`, a running read is shared. */
+  async listQueuedMessages(sessionId: string, { fresh = false } = {}): Promise<QueuedMessage[]> {
+    this.core.resetForReadOwner(this.core.captureReadContext());
+    if (!this.core.session(sessionId)) return [];
+    const key = this.core.sessionKey(sessionId);
+    if (!key) return this.lists.get(sessionId);
+    const newest = this.queuedMessageReads.get(sessionId);
+    const read = !fresh && newest?.isRunning ? newest : this.startRead(sessionId, key);
+    return [...(await read.result)];
+  }
+
+  async queueMessage(
+    sessionId: string,
+    text: string,
+    options: UserMessageOptions = {},
+  ): Promise<QueuedMessage> {
+    const context = this.core.captureReadContext();
+    const { session, key } = this.requireSession(sessionId);
+    const localId = options.localId?.trim() || makeLocalId();
+    const content = await key.encryptRawRecord(buildUserMessageRecord(session, text, options));
+
+    const commit = this.beginChange(sessionId, context);
+    const request = jsonRequest("POST", { localId, content });
+    const { message } = asRecord(await this.core.write(context, queuePath(sessionId), request));
+    if (!message) throw new Error("Invalid queued-message response.");
+    const queued = await this.core.afterWrite(context, decryptQueuedMessage(key, message));
+    if (!queued) throw new Error("Queued message could not be decrypted.");
+    commit((messages) => [...without(queued.id)(messages), queued].sort(byPlaceInQueue));
+    return queued;
+  }
+
+  async updateQueuedMessage(
+    sessionId: string,
+    queuedMessageId: string,
+    text: string,
+    options: QueuedMessageUpdateOptions,
+  ): Promise<QueuedMessage> {
+    const { core } = this;
+    const context = core.captureReadContext();
+    const { session, key } = this.requireSession(sessionId);
+    const { version, position } = options;
+    const content = await key.encryptRawRecord(buildUserMessageRecord(session, text, options));
+
+    const request = jsonRequest("PATCH", { content, version, position: position || undefined });
+    const response = await core.write(context, entryPath(sessionId, queuedMessageId), request);
+    if (!asRecord(response).message) throw new Error("Invalid queued-message update response.");
+    const reread = this.listQueuedMessages(sessionId, { fresh: true });
+    const updated = (await core.afterWrite(context, reread)).find(
+      ({ id }) => id === queuedMessageId,
+    );
+    if (!updated) throw new Error("Updated queued message disappeared during reconciliation.");
+    return updated;
+  }
+
+  async deleteQueuedMessage(
+    sessionId: string,
+    queuedMessageId: string,
+    version: number,
+  ): Promise<void> {
+    const context = this.core.captureReadContext();
+    const commit = this.beginChange(sessionId, context);
+    const path = `${entryPath(sessionId, queuedMessageId)}?version=${encodeURIComponent(version)}`;
+    await this.core.write(context, path, { method: "DELETE" });
+    commit(without(queuedMessageId));
+  }
+
+  async sendQueuedMessageNow(sessionId: string, queuedMessageId: string): Promise<void> {
+    const { core } = this;
+    const context = core.captureReadContext();
+    const queued = this.lists.get(sessionId).find(({ id }) => id === queuedMessageId);
+    const commit = this.beginChange(sessionId, context);
+    const path = `${entryPath(sessionId, queuedMessageId)}/send-now`;
+    const response = await core.write(context, path, jsonRequest("POST", {}));
+    commit(without(queuedMessageId));
+
+    const session = core.session(sessionId);
+    if (!session) return;
+    if (queued) {
+      const posted = recordOrNull(asRecord(response).message);
+      const localId = queued.localId ?? makeLocalId();
+      const accepted = { ...queued, localId, posted, now: Date.now() };
+      showAcceptedMessage(
+        core,
+        sessionId,
+        accepted,
+        activeOutboundModel(queued.meta.model, session),
+      );
+    }
+    this.loader.reloadInBackground(sessionId, "queued message reconciliation failed");
+  }
+
+  forgetSession(sessionId: string): void {
+    this.queuedMessageReads.delete(sessionId);
+    this.lists.forget(sessionId);
+  }
+
+  reset(): void {
+    this.queuedMessageReads.clear();
+    this.lists.clear();
+  }
+
+  private requireSession(sessionId: string): { session: Session; key: SessionEncryption } {
+    const session = this.core.session(sessionId);
+    const key = this.core.sessionKey(sessionId);
+    if (!session || !key) throw new Error(`Session ${sessionId} is not ready for queued messages.`);
+    return { session, key };
+  }
+
+  private startRead(sessionId: string, key: SessionEncryption): QueueRead {
+    const context = this.core.captureReadContext();
+    const read: QueueRead = {
+      isRunning: true,
+      result: this.core
+        .read(context, queuePath(sessionId))
+        .then((response) => decryptQueue(key, asRecord(response).messages))
+        .finally(() => {
+          read.isRunning = false;
+        })
+        .then((messages) => {
+          this.core.assertCurrentAccountEpoch(context);
+          const newest = this.queuedMessageReads.get(sessionId);
+          if (newest === read) this.cacheQueuedMessages(sessionId, messages);
+          return newest?.isRunning ? newest.result : this.lists.get(sessionId);
+        }),
+    };
+    this.queuedMessageReads.set(sessionId, read);
+    return read;
+  }
+
+  /**
+   * Call it before a write; the result applies the accepted change to the cached list. When a read
+   * overlapped the write, neither is known to be the newer one, so the queue is read once more.
+   */
+  private beginChange(sessionId: string, context: ReadContext): (change: QueueChange) => void {
+    const readBefore = this.queuedMessageReads.get(sessionId);
+    const wasReading = readBefore?.isRunning;
+    return (change) => {
+      this.core.assertOutcomeKnown(context);
+      const overlapped = wasReading || this.queuedMessageReads.get(sessionId) !== readBefore;
+      this.cacheQueuedMessages(sessionId, change(this.lists.get(sessionId)));
+      if (!overlapped) return;
+      this.listQueuedMessages(sessionId, { fresh: true }).catch((error: unknown) => {
+        logStandaloneSyncDebug("queue reconciliation failed", {
+          sessionId,
+          error: messageOf(error),
+        });
+      });
+    };
+  }
+
+  private cacheQueuedMessages(sessionId: string, messages: readonly QueuedMessage[]): void {
+    if (this.core.session(sessionId)) this.lists.set(sessionId, messages);
+  }
+}
+
+function without(queuedMessageId: string): QueueChange {
+  return (messages) => messages.filter(({ id }) => id !== queuedMessageId);
+}
+
+function queuePath(sessionId: string): string {
+  return `/v3/sessions/${pathSegment(sessionId)}/queued-messages`;
+}
+
+function entryPath(sessionId: string, queuedMessageId: string): string {
+  return `${queuePath(sessionId)}/${pathSegment(queuedMessageId)}`;
+}

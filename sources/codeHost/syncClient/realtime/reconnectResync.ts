@@ -1,0 +1,148 @@
+import type { Session } from "@zanvo/zoda/records/session";
+import type { SyncClientCore } from "../clientCore";
+import type { MessageQueue } from "../outgoing/messageQueue";
+import { sameReadContext } from "../readContext";
+import type { SessionInventory } from "../sessions/sessionInventory";
+import type { TranscriptCache } from "../transcripts/transcriptCache";
+import type { TranscriptLoader } from "../transcripts/transcriptLoader";
+import { hasOpenTurn } from "../transcripts/turnLiveness";
+
+export const TURN_RESYNC_FRESH_MS = 600_000;
+const STREAMING_FRESH_MS = 1200;
+export const RESYNC_FAILED = "Failed to resync after reconnect.";
+
+interface ResyncComponents {
+  readonly core: SyncClientCore;
+  readonly sessions: SessionInventory;
+  readonly cache: TranscriptCache;
+  readonly loader: TranscriptLoader;
+  readonly queue: MessageQueue;
+}
+
+/**
+ * Reads again what may have changed while no events arrived. An authoritative pass follows a real
+ * reconnect and is thorough; the other kind runs at every tick of a polling transport and is cheap.
+ */
+export class ReconnectResync {
+  private resyncInFlight = false;
+  private resyncQueued = false;
+  private resyncSessionActivityQueued = false;
+
+  constructor(
+    private readonly components: ResyncComponents,
+    private readonly watchOwner: () => () => boolean,
+  ) {}
+
+  /** Reconnects during a pass fold into one more pass, which also runs when this one fails. */
+  async resyncAfterTransportReconnect(activityAuthoritative = false): Promise<void> {
+    this.resyncSessionActivityQueued ||= activityAuthoritative;
+    this.resyncQueued = this.resyncInFlight;
+    if (this.resyncInFlight) return;
+
+    const authoritative = this.resyncSessionActivityQueued;
+    this.resyncSessionActivityQueued = false;
+    this.resyncInFlight = true;
+    try {
+      await this.runResyncAfterTransportReconnect(authoritative);
+    } finally {
+      this.resyncInFlight = false;
+      if (this.resyncQueued) await this.resyncAfterTransportReconnect();
+    }
+  }
+
+  reset(): void {
+    this.resyncQueued = false;
+    this.resyncSessionActivityQueued = false;
+  }
+
+  private async runResyncAfterTransportReconnect(authoritative: boolean): Promise<void> {
+    const { core, sessions } = this.components;
+    const isCurrent = this.watchOwner();
+    // Chosen first: the server's rows are about to overwrite what the client remembers.
+    const interrupted = new Set(authoritative ? this.interruptedTranscripts() : []);
+
+    const owner = sessions.sessionInventoryOwner;
+    if (!core.encryption || !owner || !sameReadContext(owner, core.captureReadContext())) {
+      await sessions.start();
+    } else if (authoritative) {
+      await this.listSessionsAgain(isCurrent);
+    }
+    if (isCurrent() && authoritative) await this.refreshRunningSessions();
+    if (isCurrent()) await this.reloadTranscripts(interrupted, authoritative, isCurrent);
+    if (isCurrent()) await this.reloadQueues(authoritative, isCurrent);
+  }
+
+  private interruptedTranscripts(): string[] {
+    const { core, cache } = this.components;
+    return [...core.state.sessions.values()]
+      .filter((session) => hasOpenTurn(session) || session.attention === "awaiting")
+      .map(({ id }) => id)
+      .filter((id) => cache.isLoaded(id));
+  }
+
+  /** Only the list shows the sessions that were created, renamed or deleted in the meantime. */
+  private async listSessionsAgain(isCurrent: () => boolean): Promise<void> {
+    const { core, sessions } = this.components;
+    // A list that was requested before the reconnect may predate the missed events too.
+    await core.startInFlight?.result.catch(() => false);
+    if (!isCurrent()) return;
+    await sessions.start().catch((error: unknown) => core.reportError(RESYNC_FAILED, error));
+  }
+
+  private async refreshRunningSessions(): Promise<void> {
+    const { core, sessions } = this.components;
+    const running = [...core.state.sessions.values()].filter(
+      (session) => (session.active || hasOpenTurn(session)) && core.sessionKey(session.id),
+    );
+    await Promise.all(
+      running.map(({ id }) =>
+        sessions.refreshSession(id).catch((error: unknown) => {
+          core.reportError(`Failed to reconcile session ${id} after realtime reconnect.`, error);
+        }),
+      ),
+    );
+  }
+
+  private async reloadTranscripts(
+    interrupted: ReadonlySet<string>,
+    authoritative: boolean,
+    isCurrent: () => boolean,
+  ): Promise<void> {
+    const { core, cache, loader } = this.components;
+    const now = Date.now();
+    const isShown = (id: string): boolean =>
+      cache.visibleTranscriptSessions.has(id) && cache.isLoaded(id);
+    const chosen = [...core.state.sessions.values()].filter(
+      (session) =>
+        interrupted.has(session.id) ||
+        (authoritative && isShown(session.id)) ||
+        this.hasRecentTurn(session, now),
+    );
+    for (const { id } of chosen) {
+      if (!isCurrent()) return;
+      const streamedAt = core.state.streamingText.get(id)?.updatedAt;
+      const isStreaming = streamedAt !== undefined && now - streamedAt < STREAMING_FRESH_MS;
+      if (core.sessionKey(id) && !isStreaming) await loader.loadMessages(id, { force: true });
+    }
+  }
+
+  private hasRecentTurn(session: Session, now: number): boolean {
+    if (!hasOpenTurn(session) || session.attention === "error") return false;
+    const latestMessageAt = this.components.cache.hydration(session.id)?.latestMessageAt;
+    return !latestMessageAt || now - latestMessageAt < TURN_RESYNC_FRESH_MS;
+  }
+
+  private async reloadQueues(authoritative: boolean, isCurrent: () => boolean): Promise<void> {
+    const { core, queue } = this.components;
+    for (const id of queue.watchedSessions()) {
+      if (!isCurrent()) return;
+      const session = core.session(id);
+      if (!session || !core.sessionKey(id)) continue;
+      // A running agent with nothing to do takes a queued message at once, so its queue stays empty.
+      const isIdle = session.active && !hasOpenTurn(session) && !session.undelivered;
+      if (authoritative || !isIdle || !queue.isKnownEmpty(id)) {
+        await queue.listQueuedMessages(id, { fresh: authoritative });
+      }
+    }
+  }
+}

@@ -1,0 +1,125 @@
+import { nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { normalizeSseNotification } from "@zanvo/zoda/projection/messages/notificationRecords";
+import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
+import type { SyncClientCore } from "../clientCore";
+
+export const MAX_DELIVERED_NOTIFICATION_KEYS = 500;
+const APPROVAL_CATEGORIES = ["session.awaitingApproval", "workflow.gateWaiting"];
+const ACCOUNT = "account";
+
+/** Hands each notification to the host's sinks once, whether a transcript or an event brought it. */
+export class SessionNotifications {
+  private readonly deliveredSessionNotifications = new NotificationKeys();
+  private readonly dismissedSessionNotifications = new NotificationKeys();
+
+  constructor(private readonly core: SyncClientCore) {}
+
+  /**
+   * Every load passes all notifications of the transcript, and old keys get forgotten, so only those
+   * above `liveAfterSeq` may be presented. They go first, before the old ones push their keys out.
+   */
+  handleTranscriptNotifications(
+    sessionId: string,
+    notifications: readonly SessionNotification[],
+    resolvedRequestIds: ReadonlySet<string>,
+    liveAfterSeq: number,
+  ): void {
+    for (const live of [true, false]) {
+      const part = notifications.filter(({ seq }) => seq > liveAfterSeq === live);
+      const open = this.dismissResolvedApprovalNotifications(sessionId, part, resolvedRequestIds);
+      this.recordOrDeliverSessionNotifications(sessionId, open, live);
+    }
+  }
+
+  recordOrDeliverSessionNotifications(
+    sessionId: string,
+    notifications: readonly SessionNotification[],
+    live: boolean,
+  ): void {
+    for (const notification of notifications) {
+      if (!this.deliveredSessionNotifications.add(sessionId, notification)) continue;
+      const delivered = live ? notification : { ...notification, historyOnly: true as const };
+      this.core.runInBackground("Failed to deliver session notification.", () =>
+        this.core.deps.deliverSessionNotification?.(sessionId, delivered),
+      );
+    }
+  }
+
+  /** Returns the notifications that were not dismissed. */
+  dismissResolvedApprovalNotifications(
+    sessionId: string,
+    notifications: readonly SessionNotification[],
+    resolvedRequestIds: ReadonlySet<string>,
+  ): SessionNotification[] {
+    const isResolved = ({ category, requestId }: SessionNotification): boolean =>
+      APPROVAL_CATEGORIES.includes(category) && !!requestId && resolvedRequestIds.has(requestId);
+    for (const notification of notifications.filter(isResolved)) {
+      this.deliveredSessionNotifications.add(sessionId, notification);
+      if (!this.dismissedSessionNotifications.add(sessionId, notification)) continue;
+      this.core.runInBackground("Failed to dismiss resolved session notification.", () =>
+        this.core.deps.dismissSessionNotification?.(sessionId, notification),
+      );
+    }
+    return notifications.filter((notification) => !isResolved(notification));
+  }
+
+  async handleNotificationUpdate(event: UnknownRecord): Promise<void> {
+    const ciphertext = nullableString(event.c);
+    if (!ciphertext) return;
+    if (event.scope === ACCOUNT) await this.deliverToAccount(nullableString(event.k), ciphertext);
+    else await this.deliverToSession(nullableString(event.id), ciphertext);
+  }
+
+  forgetSession(sessionId: string): void {
+    this.deliveredSessionNotifications.forget(sessionId);
+    this.dismissedSessionNotifications.forget(sessionId);
+  }
+
+  reset(): void {
+    this.deliveredSessionNotifications.clear();
+    this.dismissedSessionNotifications.clear();
+  }
+
+  private async deliverToSession(sessionId: string | null, ciphertext: string): Promise<void> {
+    const key = sessionId && this.core.sessionKey(sessionId);
+    if (!key) return;
+    const notification = normalizeSseNotification(await key.decryptRaw(ciphertext));
+    if (!notification || this.core.sessionKey(sessionId) !== key) return;
+    this.recordOrDeliverSessionNotifications(sessionId, [notification], true);
+  }
+
+  private async deliverToAccount(wrappedKey: string | null, ciphertext: string): Promise<void> {
+    const { encryption } = this.core;
+    if (!encryption || !wrappedKey) return;
+    const record = await encryption.decryptAccountRaw(wrappedKey, ciphertext);
+    const notification = normalizeSseNotification(record);
+    if (!notification || this.core.encryption !== encryption) return;
+    if (!this.deliveredSessionNotifications.add(ACCOUNT, notification)) return;
+    this.core.runInBackground("Failed to deliver account notification.", () =>
+      this.core.deps.deliverAccountNotification?.(notification),
+    );
+  }
+}
+
+/** The keys of the notifications seen last. An owner is a session id or "account". */
+class NotificationKeys {
+  private readonly keys = new Set<string>();
+
+  /** False when the notification was already known. */
+  add(owner: string, { id, collapseId = "" }: SessionNotification): boolean {
+    const key = `${owner}:${id}:${collapseId}`;
+    if (this.keys.has(key)) return false;
+    this.keys.add(key);
+    const [oldest = key] = this.keys;
+    if (this.keys.size > MAX_DELIVERED_NOTIFICATION_KEYS) this.keys.delete(oldest);
+    return true;
+  }
+
+  forget(owner: string): void {
+    for (const key of this.keys) if (key.startsWith(`${owner}:`)) this.keys.delete(key);
+  }
+
+  clear(): void {
+    this.keys.clear();
+  }
+}

@@ -1,0 +1,239 @@
+import { sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { delay } from "@zanvo/zoda/lib/abort";
+import type { UnknownRecord } from "@zanvo/zoda/lib/records";
+import { reconcileAuthoritativeSessionActivity } from "@zanvo/zoda/projection/turns/turnState";
+import type { Session, SessionRow } from "@zanvo/zoda/records/session";
+import type { ResourceLoadRequest } from "@zanvo/zoda/records/storeSnapshot";
+import type { SyncClientCore } from "../clientCore";
+import { type ReadContext, sameReadContext } from "../readContext";
+import type { TranscriptCache } from "../transcripts/transcriptCache";
+import type { TranscriptLoader } from "../transcripts/transcriptLoader";
+import { hasOpenTurn } from "../transcripts/turnLiveness";
+import { firstText, isRefusal, requireSessionId } from "../wireValues";
+import { NewSessionEchoes } from "./newSessionEchoes";
+import { SessionReader } from "./sessionReader";
+import { SessionRefreshes } from "./sessionRefreshes";
+import type { SessionWire } from "./sessionRows";
+
+const SESSION_NOT_FOUND_RETRY_DELAY_MS = 400;
+
+/** Keeps the store's set of sessions in step with the server. */
+export class SessionInventory {
+  /** The read context of the last start that completed. */
+  sessionInventoryOwner: ReadContext | null = null;
+  private readonly sessionRefreshes = new SessionRefreshes();
+  private readonly echoes = new NewSessionEchoes();
+  private newSessionListRun: Promise<void> | null = null;
+  private newSessionListQueued = false;
+
+  constructor(
+    private readonly core: SyncClientCore,
+    private readonly cache: TranscriptCache,
+    private readonly loader: TranscriptLoader,
+    private readonly ensureUpdateTransport: () => Promise<void>,
+  ) {}
+
+  /**
+   * Lists the sessions and starts realtime updates. True when the list was applied or a newer load
+   * took over; false when the account changed or its key is not available.
+   */
+  start(): Promise<boolean> {
+    const { core } = this;
+    const context = core.captureReadContext();
+    core.resetForReadOwner(context);
+    const running = core.startInFlight;
+    if (running && sameReadContext(running.context, context)) return running.result;
+
+    const result = this.runStart(context).finally(() => {
+      if (core.startInFlight?.result === result) core.startInFlight = null;
+    });
+    core.startInFlight = { context, result };
+    return result;
+  }
+
+  /** Null when the account changed, its key is not available or the session was deleted meanwhile. */
+  async refreshSession(id: string): Promise<Session | null> {
+    const sessionId = requireSessionId(id, "Session refresh");
+    const context = this.core.captureReadContext();
+    this.core.resetForReadOwner(context);
+    return this.sessionRefreshes.run(sessionId, context, () =>
+      this.runRefreshSession(sessionId, context),
+    );
+  }
+
+  async handleNewSessionUpdate(body: UnknownRecord): Promise<void> {
+    const { core } = this;
+    const sessionId = firstText(body, "sid", "id", "sessionId");
+    if (!core.encryption) await this.start();
+    else if (sessionId) {
+      if (!core.session(sessionId) && !core.isDeleted(sessionId)) {
+        await this.refreshSession(sessionId);
+      }
+    } else if (!this.echoes.take()) await this.reconcileNewSessionsFromList();
+  }
+
+  /** A call during a running reconciliation makes that one read the list once more. */
+  reconcileNewSessionsFromList(): Promise<void> {
+    this.newSessionListQueued = true;
+    this.newSessionListRun ??= this.runNewSessionReconciliation();
+    return this.newSessionListRun;
+  }
+
+  /** Keeps a newer preview in the store, and a loaded transcript's word on a stopped turn. */
+  preserveCurrentSessionPreview(row: SessionRow): SessionRow {
+    const held = this.core.session(row.id);
+    const { lastTurnStopped: _outdated, ...rest } = row;
+    if (held && (held.lastMessageAt ?? 0) > (row.lastMessageAt ?? 0)) {
+      const { lastMessageAt, lastMessagePreview } = held;
+      return { ...rest, lastMessageAt, lastMessagePreview };
+    }
+    return this.cache.isLoaded(row.id) ? rest : row;
+  }
+
+  reset(): void {
+    this.sessionInventoryOwner = null;
+    this.sessionRefreshes.clear();
+    this.echoes.clear();
+  }
+
+  private async runStart(context: ReadContext): Promise<boolean> {
+    const { core } = this;
+    const encryption = await core.ensureSessionEncryption(context);
+    if (!encryption || core.encryption !== encryption) return false;
+    // The transport comes first, so that no update that follows the list is missed.
+    await this.ensureUpdateTransport();
+    const reader = new SessionReader(core, context, encryption);
+    if (!reader.isCurrent()) return false;
+
+    const request = core.state.beginResourceLoad("sessions", context.ownerScope ?? undefined);
+    const mayWrite = (): boolean =>
+      reader.isCurrent() && core.state.isCurrentResourceLoad("sessions", request);
+    try {
+      const wires = await reader.fetchList();
+      const rows = await reader.decrypt(wires);
+      if (mayWrite()) this.applyList(reader, rows, request);
+      if (!mayWrite()) return reader.isCurrent();
+      this.reconcileTranscripts(wires);
+
+      await this.ensureUpdateTransport();
+      if (!reader.isCurrent()) return false;
+      this.sessionInventoryOwner = context;
+      this.loader.flushPendingMessageLoads();
+      return true;
+    } catch (error) {
+      if (!mayWrite()) return reader.isCurrent();
+      core.state.failResourceLoad("sessions", error, request);
+      throw error;
+    }
+  }
+
+  private applyList(
+    reader: SessionReader,
+    sessions: readonly Session[],
+    request: ResourceLoadRequest,
+  ): void {
+    const { core } = this;
+    const listed = new Set(sessions.map(({ id }) => id));
+    const recordedOwner = core.state.resourceStates.sessions.ownerScope;
+    if (
+      !recordedOwner ||
+      !request.ownerScope ||
+      !sameReadOwnerScope(recordedOwner, request.ownerScope)
+    ) {
+      this.cache.handOverTranscripts(listed);
+    }
+    const rows = reader.withoutOutdated(sessions).map((session) => {
+      const hadOpenTurn = hasOpenTurn(core.session(session.id));
+      return this.preserveCurrentSessionPreview(
+        hadOpenTurn ? reconcileAuthoritativeSessionActivity(session) : session,
+      );
+    });
+    // A session created while the list was under way is newer than the list, not gone.
+    const addedMeanwhile = [...core.state.sessions.values()].filter(
+      ({ id }) => !listed.has(id) && !reader.wasHeld(id),
+    );
+    core.state.applyResourceSnapshot(
+      { resource: "sessions", rows: [...rows, ...addedMeanwhile], dataReady: true },
+      request,
+    );
+  }
+
+  private reconcileTranscripts(wires: readonly SessionWire[]): void {
+    const { core, cache } = this;
+    for (const sessionId of cache.knownSessions()) {
+      if (!core.session(sessionId)) cache.releaseSession(sessionId);
+    }
+    for (const { id, lastMessages } of wires) {
+      if (!core.session(id)) continue;
+      if (!core.sessionKey(id)) this.loader.markUnreadable(id);
+      else if (cache.lagsBehind(id, lastMessages.at(-1)?.seq ?? 0))
+        cache.pendingMessageLoads.add(id);
+    }
+  }
+
+  private async runRefreshSession(
+    sessionId: string,
+    context: ReadContext,
+  ): Promise<Session | null> {
+    const { core } = this;
+    const encryption = await core.ensureSessionEncryption(context);
+    if (!encryption) return null;
+    const reader = new SessionReader(core, context, encryption);
+    const sessions = await this.fetchSession(reader, sessionId)
+      .then((wire) => reader.decrypt([wire]))
+      .catch((error: unknown) => {
+        if (reader.isCurrent() && !reader.wasDeleted(sessionId)) throw error;
+        return [];
+      });
+    const [session] = reader.withoutOutdated(sessions).map(reconcileAuthoritativeSessionActivity);
+    if (!session || !reader.isCurrent()) return null;
+
+    const row = this.preserveCurrentSessionPreview(session);
+    core.applySessionRows([row], context);
+    if (core.sessionKey(sessionId)) {
+      if (!reader.wasHeld(sessionId)) this.echoes.expect();
+      this.loader.flushPendingMessageLoads(sessionId);
+    } else {
+      this.loader.markUnreadable(sessionId);
+    }
+    return core.session(sessionId) ?? null;
+  }
+
+  /** The update that announces a session can arrive before the server lets it be read. */
+  private async fetchSession(reader: SessionReader, sessionId: string): Promise<SessionWire> {
+    try {
+      return await reader.fetchOne(sessionId);
+    } catch (error) {
+      if (reader.wasHeld(sessionId) || !isRefusal(error, 404, "session_not_found")) throw error;
+      await delay(this.core.deps.sessionNotFoundRetryDelayMs ?? SESSION_NOT_FOUND_RETRY_DELAY_MS);
+      return reader.fetchOne(sessionId);
+    }
+  }
+
+  private async runNewSessionReconciliation(): Promise<void> {
+    try {
+      while (this.newSessionListQueued) {
+        this.newSessionListQueued = false;
+        await this.readNewSessionsFromList();
+      }
+    } finally {
+      this.newSessionListRun = null;
+    }
+  }
+
+  private async readNewSessionsFromList(): Promise<void> {
+    const { core } = this;
+    const context = core.captureReadContext();
+    if (!core.encryption) return;
+    const reader = new SessionReader(core, context, core.encryption);
+    const wires = await reader.fetchList();
+    const sessions = await reader.decrypt(wires.filter(({ id }) => !core.session(id)));
+    if (sessions.length === 0 || !reader.isCurrent()) return;
+    const rows = reader.withoutOutdated(sessions);
+    core.applySessionRows(
+      rows.map((row) => this.preserveCurrentSessionPreview(row)),
+      context,
+    );
+    this.loader.flushPendingMessageLoads();
+  }
+}

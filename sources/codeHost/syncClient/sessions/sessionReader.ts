@@ -1,0 +1,94 @@
+import type { Encryption } from "@zanvo/sync";
+import { wipe } from "@zanvo/zoda/lib/bytes";
+import type { Session } from "@zanvo/zoda/records/session";
+import { sessionPath } from "@zanvo/zoda/server/apiPaths";
+import type { SyncClientCore } from "../clientCore";
+import type { ReadContext } from "../readContext";
+import { logStandaloneSyncDebug } from "../syncDebug";
+import { previewLoader } from "../transcripts/messagePages";
+import { readRequiredArrayPayload } from "../wireValues";
+import {
+  decryptSessionWire,
+  type SessionWire,
+  toRequestedSessionWire,
+  toSessionWire,
+} from "./sessionRows";
+
+/** Each row may read older messages for its preview; a long list must not flood the server. */
+const MAX_CONCURRENT_ROWS = 6;
+
+/** One read of session rows for one account. It knows what the store held when the read began. */
+export class SessionReader {
+  private readonly heldBefore: ReadonlyMap<string, Session>;
+  readonly wasDeleted: (sessionId: string) => boolean;
+
+  constructor(
+    private readonly core: SyncClientCore,
+    private readonly context: ReadContext,
+    private readonly encryption: Encryption,
+  ) {
+    this.heldBefore = core.state.sessions;
+    this.wasDeleted = core.deletedSessions.watch();
+  }
+
+  /** False once the account has changed or the client has stopped. */
+  isCurrent(): boolean {
+    return this.core.encryption === this.encryption;
+  }
+
+  async fetchList(): Promise<SessionWire[]> {
+    const response = await this.core.read(this.context, "/v1/sessions");
+    return readRequiredArrayPayload(response, "sessions").map(toSessionWire);
+  }
+
+  async fetchOne(sessionId: string): Promise<SessionWire> {
+    const response = await this.core.read(this.context, sessionPath(sessionId));
+    return toRequestedSessionWire(response, sessionId);
+  }
+
+  /** Opens each row's data key and decrypts the row. The results keep the order of the rows. */
+  async decrypt(wires: readonly SessionWire[]): Promise<Session[]> {
+    const loadRange = previewLoader(this.core.readsFor(this.context));
+    const sessions: Session[] = [];
+    const remaining = wires.entries();
+    const work = async (): Promise<void> => {
+      for (const [index, wire] of remaining) {
+        await this.openKey(wire);
+        sessions[index] = await decryptSessionWire(wire, this.encryption, loadRange);
+      }
+    };
+    await Promise.all(Array.from({ length: MAX_CONCURRENT_ROWS }, work));
+    return sessions;
+  }
+
+  wasHeld(sessionId: string): boolean {
+    return this.heldBefore.has(sessionId);
+  }
+
+  /** Keeps the rows from undoing a deletion or an archiving that happened during the read. */
+  withoutOutdated(rows: readonly Session[]): Session[] {
+    return rows
+      .filter(({ id }) => !this.wasDeleted(id))
+      .map((row) => {
+        const archived = this.core.session(row.id)?.archived;
+        const changed =
+          archived !== undefined && archived !== this.heldBefore.get(row.id)?.archived;
+        return changed ? { ...row, archived } : row;
+      });
+  }
+
+  private async openKey({ id, dataEncryptionKey }: SessionWire): Promise<void> {
+    const { encryption } = this;
+    if (encryption.getSessionEncryption(id)) return;
+    const dataKey = dataEncryptionKey
+      ? await encryption.decryptEncryptionKey(dataEncryptionKey).catch(() => null)
+      : null;
+    if (!dataKey) {
+      logStandaloneSyncDebug("session skipped: no data encryption key (pre-migration)", {
+        sessionId: id,
+      });
+      return;
+    }
+    await encryption.initializeSessions([[id, dataKey]]).finally(() => wipe(dataKey));
+  }
+}

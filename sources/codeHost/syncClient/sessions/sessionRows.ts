@@ -1,0 +1,203 @@
+/** Turns the server's encrypted session rows into the store's `Session` records. */
+import type { Encryption, SessionEncryption } from "@zanvo/sync";
+import {
+  asRecord,
+  isFilledText,
+  isOneOf,
+  nullableString,
+  numberOr,
+  recordOrNull,
+  type UnknownRecord,
+} from "@zanvo/zoda/lib/records";
+import { timestampOr } from "@zanvo/zoda/lib/time";
+import {
+  resolveSessionPreview,
+  SESSION_PREVIEW_TAIL_LIMIT,
+  type SessionPreview,
+} from "@zanvo/zoda/projection/turns/sessionPreview";
+import type { Session } from "@zanvo/zoda/records/session";
+import type { SessionAttention } from "@zanvo/zoda/records/storeMessage";
+import { normalizeAgentRuntimeBinding } from "@zanvo/zoda/sessions/agentRuntimeBinding";
+import { normalizeExecutionTarget, normalizeThoughtMode } from "@zanvo/zoda/sessions/sessionRecord";
+import type { MessageRangeLoader } from "../transcripts/messagePages";
+import { toWireMessageRow, type WireMessageRow } from "../transcripts/wireMessageRow";
+import { booleanOr, isPositiveInteger, nullableTimestamp, requiredString } from "../wireValues";
+
+const MAX_FORK_MAP_ENTRIES = 16_384;
+const MAX_ID_LENGTH = 200;
+const SESSION_KINDS = ["chat", "plain-chat", "zoda", "workflow-run", "imported"] as const;
+const SESSION_PURPOSES = ["project-triage", "project-planning"] as const;
+const ATTENTIONS = ["awaiting", "error", "warning"] as const;
+
+/** A session row before decryption. */
+export interface SessionWire {
+  readonly id: string;
+  /** The session's data key, wrapped for the account. */
+  readonly dataEncryptionKey: string | null;
+  readonly metadata: string | null;
+  readonly metadataVersion: number;
+  readonly agentState: string | null;
+  readonly agentStateVersion: number;
+  readonly lastMessages: readonly WireMessageRow[];
+  readonly raw: UnknownRecord;
+}
+
+export function toSessionWire(row: unknown): SessionWire {
+  const raw = asRecord(row);
+  return {
+    id: requiredString(raw, "id"),
+    dataEncryptionKey: nullableString(raw.dataEncryptionKey),
+    metadata: nullableString(raw.metadata),
+    metadataVersion: numberOr(raw.metadataVersion, 0),
+    agentState: nullableString(raw.agentState),
+    agentStateVersion: numberOr(raw.agentStateVersion, 0),
+    lastMessages: readSessionPreviewWireMessages(raw.lastMessages),
+    raw,
+  };
+}
+
+/** Reads the response to a request for one session. */
+export function toRequestedSessionWire(response: unknown, sessionId: string): SessionWire {
+  const row = recordOrNull(asRecord(response).session);
+  if (!row) throw new Error("Malformed server response: expected an object at 'session'.");
+  const wire = toSessionWire(row);
+  if (wire.id !== sessionId) {
+    throw new Error(
+      "Malformed server response: requested session id does not match the returned session.",
+    );
+  }
+  return wire;
+}
+
+export function readSessionPreviewWireMessages(value: unknown): WireMessageRow[] {
+  if (value === undefined || value === null) return [];
+  if (!Array.isArray(value)) {
+    throw new Error("Malformed server response: expected an array at 'lastMessages'.");
+  }
+  return value.slice(-SESSION_PREVIEW_TAIL_LIMIT).map((entry) => {
+    const row = asRecord(entry);
+    requiredString(row, "id");
+    requiredString(asRecord(row.content), "t");
+    return toWireMessageRow(row);
+  });
+}
+
+/** Without an open key only what the server sent in clear is read. */
+export async function decryptSessionWire(
+  wire: SessionWire,
+  encryption: Encryption,
+  loadRange?: MessageRangeLoader,
+): Promise<Session> {
+  const key = encryption.getSessionEncryption(wire.id);
+  if (!key) return { ...normalizeSession(wire.raw), lastMessagePreview: null };
+
+  const session = normalizeSession({
+    ...wire.raw,
+    metadata: wire.metadata
+      ? await decryptMetadata(key, wire.metadataVersion, wire.metadata)
+      : wire.raw.metadata,
+    agentState: await decryptAgentState(key, wire.agentStateVersion, wire.agentState),
+  });
+  const preview = await decryptPreview(wire, key, session.copiedHistoryFence ?? 0, loadRange);
+  return { ...session, ...preview };
+}
+
+export function decryptPreview(
+  wire: SessionWire,
+  key: SessionEncryption,
+  fence: number,
+  loadRange?: MessageRangeLoader,
+): Promise<SessionPreview> {
+  return resolveSessionPreview(
+    wire.lastMessages,
+    (rows) => key.decryptMessages(rows),
+    async (afterSeq, upToSeq) => loadRange?.(wire.id, afterSeq, upToSeq) ?? [],
+    fence,
+  );
+}
+
+/** Null when it does not decrypt, text that is not base64 included. */
+export function decryptMetadata(
+  key: SessionEncryption,
+  version: number,
+  ciphertext: string,
+): Promise<UnknownRecord | null> {
+  return key.decryptMetadata(version, ciphertext).then(recordOrNull, () => null);
+}
+
+/** Empty when there is none or it does not decrypt. */
+export function decryptAgentState(
+  key: SessionEncryption,
+  version: number,
+  ciphertext: string | null,
+): Promise<UnknownRecord> {
+  return key.decryptAgentState(version, ciphertext).then(asRecord, () => ({}));
+}
+
+/** Reads a row whose metadata and agent state are already decrypted. */
+export function normalizeSession(row: UnknownRecord): Session {
+  const createdAt = timestampOr(row.createdAt, Date.now());
+  const updatedAt = timestampOr(row.updatedAt, createdAt);
+  const { workItemId } = row;
+  return {
+    id: requiredString(row, "id"),
+    seq: numberOr(row.seq, updatedAt),
+    copiedHistoryFence: isPositiveInteger(row.copiedHistoryFence) ? row.copiedHistoryFence : 0,
+    forkSourceSessionId: nullableString(row.forkSourceSessionId),
+    forkMessageIdMap: normalizeForkMessageIdMap(row.forkMessageIdMap),
+    sessionPurpose: isOneOf(SESSION_PURPOSES, row.sessionPurpose) ? row.sessionPurpose : null,
+    workItemId: isFilledText(workItemId) && workItemId.length <= MAX_ID_LENGTH ? workItemId : null,
+    createdAt,
+    updatedAt,
+    active: booleanOr(row.active, false),
+    ...(typeof row.active === "boolean" && { runnerAttached: row.active }),
+    archived: booleanOr(row.archived, false),
+    attention: normalizeAttention(row.attention),
+    activeAt: timestampOr(row.activeAt, updatedAt),
+    lastMessageAt: nullableTimestamp(row.lastMessageAt),
+    lastMessagePreview: nullableString(row.lastMessagePreview),
+    metadata: recordOrNull(row.metadata),
+    metadataVersion: numberOr(row.metadataVersion, 0),
+    agentState: recordOrNull(row.agentState),
+    agentStateVersion: numberOr(row.agentStateVersion, 0),
+    thinking: booleanOr(row.thinking, false),
+    thinkingAt: timestampOr(row.thinkingAt, 0),
+    presence: row.active === true ? "online" : 0,
+    workspaceId: nullableString(row.workspaceId),
+    projectId: nullableString(row.projectId),
+    executionEnvironmentId: nullableString(row.executionEnvironmentId),
+    agentRuntime: normalizeAgentRuntimeBinding(row.agentRuntime),
+    continuationSourceSessionId: nullableString(row.continuationSourceSessionId),
+    executionTarget: normalizeExecutionTarget(row.executionTarget),
+    kind: normalizeSessionKind(row.kind),
+    parentSessionId: nullableString(row.parentSessionId),
+    workflowRunId: nullableString(row.workflowRunId),
+    draft: nullableString(row.draft),
+    permissionMode: nullableString(row.permissionMode),
+    modelMode: nullableString(row.modelMode),
+    thoughtMode: normalizeThoughtMode(row.thoughtMode),
+    latestUsage: recordOrNull(row.latestUsage),
+    ...(Array.isArray(row.todos) && { todos: row.todos }),
+  };
+}
+
+export function normalizeAttention(value: unknown): SessionAttention | null {
+  return isOneOf(ATTENTIONS, value) ? value : null;
+}
+
+export function normalizeSessionKind(value: unknown) {
+  return isOneOf(SESSION_KINDS, value) ? value : null;
+}
+
+/** From the id of a message in the source session to the id of its copy in this one. */
+function normalizeForkMessageIdMap(value: unknown): Record<string, string> {
+  const map: Record<string, string> = {};
+  for (const [sourceId, id] of Object.entries(asRecord(value)).slice(0, MAX_FORK_MAP_ENTRIES)) {
+    if (isMessageId(sourceId) && isMessageId(id)) map[sourceId] = id;
+  }
+  return map;
+}
+
+function isMessageId(value: unknown): value is string {
+  return typeof value === "string" && value.startsWith("msg_") && value.length <= MAX_ID_LENGTH;
+}

@@ -1,0 +1,80 @@
+import type { Session } from "@zanvo/zoda/records/session";
+import type { SyncClientCore } from "../clientCore";
+import { logStandaloneSyncDebug } from "../syncDebug";
+
+export const STALLED_TURN_FORCE_CLOSE_MS = 60_000;
+export const RUNNER_ACTIVITY_FRESH_MS = 30_000;
+
+export const CLOSED_TURN = {
+  thinking: false,
+  thinkingAt: 0,
+  turnInFlight: false,
+  turnInFlightAt: 0,
+  activeTurnModel: null,
+} as const;
+
+export function hasOpenTurn(session: Session | undefined): boolean {
+  return Boolean(session?.thinking || session?.turnInFlight);
+}
+
+interface StallWatch {
+  readonly sinceMs: number;
+  /** By this device's clock; the session's `activeAt` is by the server's, which may differ. */
+  runnerHeardAt: number;
+}
+
+/** Closes turns that only seem to run. It has no timer: loads and evictions ask it to look. */
+export class TurnLiveness {
+  private readonly turnStallWatch = new Map<string, StallWatch>();
+
+  constructor(private readonly core: SyncClientCore) {}
+
+  /** The turn has just made durable progress. */
+  restartWatch(sessionId: string): void {
+    this.turnStallWatch.set(sessionId, { sinceMs: Date.now(), runnerHeardAt: 0 });
+  }
+
+  ensureWatch(sessionId: string): void {
+    if (!this.turnStallWatch.has(sessionId)) this.restartWatch(sessionId);
+  }
+
+  stopWatch(sessionId: string): void {
+    this.turnStallWatch.delete(sessionId);
+  }
+
+  noteRunnerActivity(sessionId: string): void {
+    const watch = this.turnStallWatch.get(sessionId);
+    if (watch) watch.runnerHeardAt = Date.now();
+  }
+
+  reset(): void {
+    this.turnStallWatch.clear();
+  }
+
+  maybeForceCloseOrphanedTurn(sessionId: string): void {
+    const session = this.core.session(sessionId);
+    if (!session || !hasOpenTurn(session)) return;
+    if (!session.active) {
+      logStandaloneSyncDebug("clearing inactive thinking session", { sessionId });
+      this.closeTurn(sessionId);
+      return;
+    }
+    const watch = this.turnStallWatch.get(sessionId);
+    if (!watch) return;
+    const now = Date.now();
+    const stalledMs = now - watch.sinceMs;
+    const silentMs = now - Math.max(session.activeAt, watch.runnerHeardAt);
+    if (stalledMs < STALLED_TURN_FORCE_CLOSE_MS || silentMs < RUNNER_ACTIVITY_FRESH_MS) return;
+    logStandaloneSyncDebug("forcing stalled turn closed (no durable progress)", {
+      sessionId,
+      stalledMs,
+    });
+    this.closeTurn(sessionId, { attention: "error" });
+  }
+
+  closeTurn(sessionId: string, outcome: Partial<Session> = {}): void {
+    this.stopWatch(sessionId);
+    this.core.applySessionUpdates([{ ...outcome, id: sessionId, ...CLOSED_TURN }]);
+    this.core.clearStreamingText(sessionId);
+  }
+}
