@@ -1,4 +1,4 @@
-import { isFiniteNumber, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { finiteNumberOrNull, isOneOf, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 
 const ACTIVE_STATES = ["queued", "running", "waiting_for_user", "cancelling"] as const;
 const TERMINAL_STATES = ["succeeded", "failed", "cancelled", "interrupted"] as const;
@@ -38,7 +38,18 @@ export interface BackgroundTask {
 }
 
 export function isBackgroundTaskActive({ state }: BackgroundTask): boolean {
-  return (ACTIVE_STATES as readonly string[]).includes(state);
+  return isOneOf(ACTIVE_STATES, state);
+}
+
+export function isBackgroundTaskTerminal(task: BackgroundTask): boolean {
+  return !isBackgroundTaskActive(task);
+}
+
+export function backgroundTasksForSession(
+  tasks: readonly BackgroundTask[],
+  sessionId: string,
+): BackgroundTask[] {
+  return tasks.filter((task) => task.sessionId === sessionId);
 }
 
 /** Null without the fields that every task has; a wrong value in any other counts as none. */
@@ -69,17 +80,17 @@ export function normalizeBackgroundTask(row: unknown): BackgroundTask | null {
     state,
     title,
     summary: text(row, "summary"),
-    progressCurrent: finite(row, "progressCurrent"),
-    progressTotal: finite(row, "progressTotal"),
+    progressCurrent: finiteNumberOrNull(row.progressCurrent),
+    progressTotal: finiteNumberOrNull(row.progressTotal),
     progressUnit: text(row, "progressUnit"),
     deepLink: text(row, "deepLink"),
     canCancel: row.canCancel === true,
     warningZoda: text(row, "warningZoda"),
     errorZoda: text(row, "errorZoda"),
     createdAt,
-    startedAt: finite(row, "startedAt"),
+    startedAt: finiteNumberOrNull(row.startedAt),
     updatedAt,
-    finishedAt: finite(row, "finishedAt"),
+    finishedAt: finiteNumberOrNull(row.finishedAt),
     producerVersion,
     producerKind: text(row, "producerKind"),
     canRetry: row.canRetry === true,
@@ -89,9 +100,4 @@ export function normalizeBackgroundTask(row: unknown): BackgroundTask | null {
 function text(row: UnknownRecord, field: string): string | null {
   const value = row[field];
   return typeof value === "string" && value ? value : null;
-}
-
-function finite(row: UnknownRecord, field: string): number | null {
-  const value = row[field];
-  return isFiniteNumber(value) ? value : null;
 }

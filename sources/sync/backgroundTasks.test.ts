@@ -1,12 +1,21 @@
 import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { subscribeControlInvalidations } from "@zanvo/zoda/realtime/controlInvalidation";
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
+  cancelBackgroundTask,
+  clearTerminalBackgroundTasks,
+  deleteBackgroundTask,
+  retryBackgroundTask,
+} from "./backgroundTaskActions";
+import {
   applyBackgroundTaskControlEvent,
+  bindBackgroundTaskScope,
   getBackgroundTaskSnapshot,
   refreshBackgroundTasks,
   setBackgroundTaskScope,
+  subscribeBackgroundTasks,
 } from "./backgroundTasks";
 
 const row = (id: string, fields: object = {}) => ({
@@ -58,7 +67,7 @@ test.each([
   expect(getBackgroundTaskSnapshot() !== before).toBe(taken);
 });
 
-test("a list replaces what was held before it was asked for, and tells of the runs that changed", async () => {
+test("a list replaces what was held before it was requested, and invalidates the runs that changed", async () => {
   let answer = (_response: Response): void => undefined;
   const pending = new Promise<Response>((resolve) => {
     answer = resolve;
@@ -103,7 +112,7 @@ test("a failed list keeps the tasks and says why", async () => {
   });
 });
 
-test("another account has none of the tasks, nor of an answer that was on its way", async () => {
+test("another account has none of the tasks, and a pending refresh does not run for it", async () => {
   const answer = vi.fn(async () => Response.json({ tasks: [row("late")] }));
   setTestHost({ accountId: "account-1", answer });
   upsert("a");
@@ -114,5 +123,103 @@ test("another account has none of the tasks, nor of an answer that was on its wa
   upsert("b");
   await refreshBackgroundTasks();
   expect(heldTasks()).toEqual([]);
-  expect(answer).toHaveBeenCalledTimes(1);
+  expect(answer).not.toHaveBeenCalled();
+});
+
+/** A host whose responses wait until the test gives them. */
+function hostWithHeldResponse() {
+  const requested = deferred<void>();
+  const response = deferred<Response>();
+  setTestHost({
+    answer: () => {
+      requested.resolve();
+      return response.promise;
+    },
+  });
+  return {
+    requested: requested.promise,
+    respond: (body: object) => response.resolve(Response.json(body)),
+  };
+}
+
+test("a refresh does not bring back a task that was removed while it ran", async () => {
+  const { requested, respond } = hostWithHeldResponse();
+  upsert("a");
+  const refresh = refreshBackgroundTasks();
+  await requested;
+  expect(getBackgroundTaskSnapshot().observation.state).toBe("loading");
+  applyBackgroundTaskControlEvent("task.removed", { id: "a" });
+  respond({ tasks: [row("a"), row("b"), { id: "invalid" }] });
+  await refresh;
+  expect(heldTasks()).toEqual(["b"]);
+  expect(getBackgroundTaskSnapshot().observation).toMatchObject({
+    state: "ready",
+    complete: false,
+  });
+});
+
+test.each([
+  ["a refresh", refreshBackgroundTasks],
+  ["a retry", () => retryBackgroundTask("a")],
+])("the late response to %s stays out of the next account's list", async (_name, request) => {
+  const { requested, respond } = hostWithHeldResponse();
+  const pending = request();
+  await requested;
+  setTestHost({ accountId: "account-2" });
+  setBackgroundTaskScope({ accountId: "account-2", runtimeEpoch: 0 });
+  respond({ tasks: [row("a")], task: row("a") });
+  await pending;
+  expect(heldTasks()).toEqual([]);
+});
+
+test("clearing the account's data empties the list and notifies one step later", async () => {
+  const host = setTestHost();
+  upsert("a");
+  await Promise.resolve();
+  const listener = vi.fn();
+  const unsubscribe = subscribeBackgroundTasks(listener);
+  host.store.getSnapshot().clearAccountData();
+  expect(listener).not.toHaveBeenCalled();
+  await Promise.resolve();
+  unsubscribe();
+  expect(listener).toHaveBeenCalledTimes(1);
+  expect(heldTasks()).toEqual([]);
+});
+
+test("a bound scope follows the host's account epoch", () => {
+  const host = setTestHost({ accountId: "account-2" });
+  const unbind = bindBackgroundTaskScope(host);
+  host.store.getSnapshot().clearAccountData();
+  unbind();
+  expect(getBackgroundTaskSnapshot().scope).toEqual({ accountId: "account-2", runtimeEpoch: 1 });
+});
+
+test("cancelling, deleting and clearing apply the server's response", async () => {
+  const requests: string[] = [];
+  setTestHost({
+    answer: (path, { method }) => {
+      requests.push(`${method} ${path}`);
+      return Response.json({ task: row("a/1", { state: "cancelling" }), ids: ["c", 7] });
+    },
+  });
+  for (const id of ["a/1", "b", "c"]) upsert(id);
+  await cancelBackgroundTask("a/1");
+  await deleteBackgroundTask("b");
+  expect(await clearTerminalBackgroundTasks()).toBe(1);
+  expect(getBackgroundTaskSnapshot().tasks).toMatchObject([{ id: "a/1", state: "cancelling" }]);
+  expect(requests).toEqual([
+    "POST /v1/background-tasks/a%2F1/cancel",
+    "DELETE /v1/background-tasks/b",
+    "DELETE /v1/background-tasks/terminal",
+  ]);
+});
+
+test.each([
+  ['{"error":"The task is still running."}', "The task is still running."],
+  ["<html>", "Delete failed with HTTP 409."],
+])("a refused deletion with the body %s keeps the task", async (body, message) => {
+  setTestHost({ answer: () => new Response(body, { status: 409 }) });
+  upsert("a");
+  await expect(deleteBackgroundTask("a")).rejects.toThrow(message);
+  expect(heldTasks()).toEqual(["a"]);
 });

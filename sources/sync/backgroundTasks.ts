@@ -1,21 +1,50 @@
-import { activeAccountId, getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+/** The signed-in account's background tasks, kept once per process and dropped when their owner changes. */
+import {
+  getOptionalDefaultZanvoZodaHost,
+  subscribeDefaultZanvoZodaHostChanges,
+} from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { discardResponseBody, zanvoZodaFetch } from "@zanvo/zoda/host/http";
-import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
+import {
+  currentReadOwnerScope,
+  type ReadOwnerScope,
+  sameReadOwnerScope,
+} from "@zanvo/zoda/host/readOwnerScope";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
-import { isRecord } from "@zanvo/zoda/lib/records";
-import { createStore } from "@zanvo/zoda/lib/store";
+import { asRecord } from "@zanvo/zoda/lib/records";
+import { createListeners } from "@zanvo/zoda/lib/store";
+import { useStore } from "@zanvo/zoda/lib/useStore";
 import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidation";
+import {
+  changedWorkflowRuns,
+  isWorkflowRun,
+  mergeTaskList,
+  sortTasks,
+  supersedes,
+  type TaskMap,
+} from "./backgroundTaskMerge";
 import {
   type BackgroundTask,
   isBackgroundTaskActive,
   normalizeBackgroundTask,
 } from "./backgroundTaskRecord";
+import { readOwnerScopeForAccount, readScopeOwnsAccount } from "./readScopes";
 
 /** Whose tasks are kept. Until an account is named, none are. */
 export interface BackgroundTaskScope {
   readonly accountId: string | null;
   readonly runtimeEpoch: number;
+}
+
+/** How far the list can be trusted. */
+export interface BackgroundTaskObservation {
+  readonly ownerScope: ReadOwnerScope;
+  /** "stale" while a list that was read before is being read again. */
+  readonly state: "unavailable" | "loading" | "stale" | "ready" | "error";
+  /** When the last list was applied, as ISO text. */
+  readonly observedAt: string | null;
+  /** The last list held no invalid row. */
+  readonly complete: boolean;
 }
 
 export interface BackgroundTaskSnapshot {
@@ -24,97 +53,114 @@ export interface BackgroundTaskSnapshot {
   readonly tasks: readonly BackgroundTask[];
   readonly activeCount: number;
   readonly realtimeConnected: boolean;
-  /** The first list is on its way. */
+  /** A list is being read and no task is known yet. */
   readonly loading: boolean;
   /** Why the last list could not be read. */
   readonly error: string | null;
-}
-
-type Tasks = ReadonlyMap<string, BackgroundTask>;
-
-/** Where the tasks were read. Another account, server or host has none of them. */
-interface Owner {
-  readonly host: ZanvoZodaHost | null;
-  readonly accountId: string | null;
-  readonly serverUrl: string | null;
-  readonly accountEpoch: number;
+  readonly observation: BackgroundTaskObservation;
 }
 
 const LIST_PATH = "/v1/background-tasks?active=true&recent=true&limit=50";
-const WORKFLOW_RUN = "workflow.run";
 
-const store = createStore(emptySnapshot({ accountId: null, runtimeEpoch: 0 }), {
-  throwListenerFailures: true,
-});
-const refreshes = createSharedOperations<Owner, void>();
-let tasks: Tasks = new Map();
-let owner = currentOwner();
+const listeners = createListeners<[]>({ throwListenerFailures: true });
+let snapshot = emptySnapshot({ accountId: null, runtimeEpoch: 0 });
+let tasks: TaskMap = new Map();
+/** A refresh that is no longer this one writes nothing. */
+let runningRefresh: Promise<void> | null = null;
+let unsubscribeFromHostStore: (() => void) | undefined;
 
-export const subscribeBackgroundTasks = store.subscribe;
+subscribeDefaultZanvoZodaHostChanges(followDefaultHost);
+followDefaultHost();
 
+export const subscribeBackgroundTasks = listeners.subscribe;
+
+/** Runs during rendering, so it never notifies synchronously. */
 export function getBackgroundTaskSnapshot(): BackgroundTaskSnapshot {
-  dropTasksOfEarlierOwner();
-  return store.getSnapshot();
+  ensureReadOwnerAndNotifyLater();
+  return snapshot;
+}
+
+export function useBackgroundTaskSnapshot(): BackgroundTaskSnapshot {
+  return useStore({ subscribe: subscribeBackgroundTasks, getSnapshot: getBackgroundTaskSnapshot });
 }
 
 export function setBackgroundTaskScope(scope: BackgroundTaskScope): void {
-  const { accountId, runtimeEpoch } = store.getSnapshot().scope;
+  const { accountId, runtimeEpoch } = snapshot.scope;
   if (scope.accountId === accountId && scope.runtimeEpoch === runtimeEpoch) {
-    dropTasksOfEarlierOwner();
-  } else {
-    startAnew(scope);
+    ensureReadOwner();
+    return;
   }
+  dropTasks(scope);
+  listeners.emit();
+}
+
+/** Keeps the scope on the host's account and epoch. Returns the function that stops following them. */
+export function bindBackgroundTaskScope(host: ZanvoZodaHost): () => void {
+  const bind = (): void => {
+    const { accountId, runtimeEpoch } = currentReadOwnerScope(host);
+    setBackgroundTaskScope({ accountId, runtimeEpoch });
+  };
+  bind();
+  return host.store?.subscribe(bind) ?? (() => undefined);
 }
 
 export function setBackgroundTaskRealtimeConnected(realtimeConnected: boolean): void {
-  dropTasksOfEarlierOwner();
-  if (store.getSnapshot().realtimeConnected !== realtimeConnected) publish({ realtimeConnected });
+  ensureReadOwner();
+  if (snapshot.realtimeConnected !== realtimeConnected) publish({ realtimeConnected });
 }
 
-/** Never fails: what went wrong stands in the snapshot. Callers share a running refresh. */
+/** A failed request lands in the snapshot instead of rejecting. Callers share a running refresh. */
 export async function refreshBackgroundTasks(): Promise<void> {
-  if (scopeIsSignedIn()) await refreshes.run(owner, readTasks);
+  if (!scopeIsSignedIn()) return;
+  if (runningRefresh) return runningRefresh;
+
+  const baseline = tasks;
+  const isCurrent = (): boolean => scopeIsSignedIn() && runningRefresh === refresh;
+  const refresh: Promise<void> = Promise.resolve()
+    .then(() => readTasks(baseline, isCurrent))
+    .finally(() => {
+      if (runningRefresh === refresh) runningRefresh = null;
+    });
+  runningRefresh = refresh;
+  const state = snapshot.observation.observedAt ? "stale" : "loading";
+  publish({ loading: tasks.size === 0, error: null, observation: unconfirmed(state) });
+  return refresh;
 }
 
-/** Takes a control event of the server. False when it concerns no background task. */
+export function replaceBackgroundTasks(rows: readonly unknown[]): void {
+  if (scopeIsSignedIn()) replaceBackgroundTasksFromSnapshot(rows);
+}
+
+/** False when the control event concerns no background task. */
 export function applyBackgroundTaskControlEvent(type: string, payload: unknown): boolean {
-  if (type === "task.upsert") {
-    upsertBackgroundTask(payload);
-    return true;
-  }
-  if (type !== "task.removed") return false;
-  if (isRecord(payload) && typeof payload.id === "string") removeBackgroundTask(payload.id);
+  const { id } = asRecord(payload);
+  if (type === "task.upsert") upsertBackgroundTask(payload);
+  else if (type !== "task.removed") return false;
+  else if (typeof id === "string") removeBackgroundTask(id);
   return true;
 }
 
 export function upsertBackgroundTask(row: unknown): void {
-  const task = normalizeBackgroundTask(row);
-  if (!task || !scopeIsSignedIn()) return;
-  const held = tasks.get(task.id);
-  if (held && held.producerVersion > task.producerVersion) return;
-  // At the same version, a change of state counts even with an earlier time.
-  if (held && held.state === task.state && !isNewer(task, held)) return;
+  const task = scopeIsSignedIn() ? normalizeBackgroundTask(row) : null;
+  const held = task && tasks.get(task.id);
+  if (!task || (held && !supersedes(task, held))) return;
   publishTasks(new Map(tasks).set(task.id, task));
-  emitWorkflowRunChange(task);
+  if (isWorkflowRun(task)) emitWorkflowRunChange(task);
 }
 
 export function removeBackgroundTask(id: string): void {
-  if (!tasks.has(id)) return;
   const left = new Map(tasks);
-  left.delete(id);
-  publishTasks(left);
+  if (left.delete(id)) publishTasks(left);
 }
 
-async function readTasks(): Promise<void> {
-  const baseline = tasks;
-  const readFor = owner;
-  const isCurrent = (): boolean => scopeIsSignedIn() && owner === readFor;
-  publish({ loading: baseline.size === 0, error: null });
+async function readTasks(baseline: TaskMap, isCurrent: () => boolean): Promise<void> {
+  if (!isCurrent()) return;
   try {
     const rows = await fetchTaskRows();
-    if (isCurrent()) replaceTasks(rows, baseline);
-  } catch (failure) {
-    if (isCurrent()) publish({ loading: false, error: messageOf(failure) });
+    if (isCurrent()) replaceBackgroundTasksFromSnapshot(rows, baseline);
+  } catch (error) {
+    if (!isCurrent()) return;
+    publish({ loading: false, error: messageOf(error), observation: unconfirmed("error") });
   }
 }
 
@@ -124,51 +170,34 @@ async function fetchTaskRows(): Promise<readonly unknown[]> {
     await discardResponseBody(response);
     throw new Error(`Background tasks failed with HTTP ${response.status}.`);
   }
-  const answer: unknown = await response.json();
-  if (!isRecord(answer) || !Array.isArray(answer.tasks)) {
+  const { tasks: rows } = asRecord(await response.json());
+  if (!Array.isArray(rows)) {
     throw new Error("Background tasks response is missing its task snapshot.");
   }
-  return answer.tasks;
+  return rows;
 }
 
-/** `baseline` is what was held when the rows were asked for: whatever changed since is newer. */
-function replaceTasks(rows: readonly unknown[], baseline: Tasks): void {
-  const next = new Map<string, BackgroundTask>();
-  for (const row of rows) {
-    const task = normalizeBackgroundTask(row);
-    if (!task) continue;
-    const held = tasks.get(task.id);
-    next.set(task.id, held && isNewer(held, task) ? held : task);
-  }
-  for (const [id, held] of tasks) {
-    const before = baseline.get(id);
-    if (!next.has(id) && (!before || isNewer(held, before))) next.set(id, held);
-  }
+function replaceBackgroundTasksFromSnapshot(rows: readonly unknown[], baseline?: TaskMap): void {
+  const listed = rows.map(normalizeBackgroundTask).filter((task) => task !== null);
   const previous = tasks;
-  publishTasks(next, { loading: false, error: null });
-  emitWorkflowRunChanges(previous, next);
-}
-
-/** One invalidation a run, with its new state, or its last one when it is gone. */
-function emitWorkflowRunChanges(previous: Tasks, next: Tasks): void {
-  const changedRuns = new Map<string, BackgroundTask>();
-  for (const id of new Set([...previous.keys(), ...next.keys()])) {
-    const before = previous.get(id);
-    const after = next.get(id);
-    if (before && after && !isNewer(after, before) && before.state === after.state) continue;
-    for (const task of [before, after]) {
-      if (task?.kind !== WORKFLOW_RUN) continue;
-      changedRuns.set(JSON.stringify([task.workspaceId, task.projectId, task.sourceId]), task);
-    }
-  }
-  changedRuns.forEach(emitWorkflowRunChange);
+  const next = mergeTaskList(listed, previous, baseline);
+  publishTasks(next, {
+    loading: false,
+    error: null,
+    observation: {
+      ownerScope: snapshot.observation.ownerScope,
+      state: "ready",
+      observedAt: new Date().toISOString(),
+      complete: listed.length === rows.length,
+    },
+  });
+  for (const run of changedWorkflowRuns(previous, next)) emitWorkflowRunChange(run);
 }
 
 function emitWorkflowRunChange(task: BackgroundTask): void {
-  if (task.kind !== WORKFLOW_RUN) return;
   emitControlInvalidation({
     topic: "workflow-runs",
-    accountId: store.getSnapshot().scope.accountId,
+    accountId: snapshot.scope.accountId,
     workspaceId: task.workspaceId,
     projectId: task.projectId,
     entityId: task.sourceId,
@@ -176,57 +205,58 @@ function emitWorkflowRunChange(task: BackgroundTask): void {
   });
 }
 
-function isNewer(task: BackgroundTask, other: BackgroundTask): boolean {
-  return task.producerVersion === other.producerVersion
-    ? task.updatedAt > other.updatedAt
-    : task.producerVersion > other.producerVersion;
-}
-
-function publishTasks(next: Tasks, changes: Partial<BackgroundTaskSnapshot> = {}): void {
+function publishTasks(next: TaskMap, changes: Partial<BackgroundTaskSnapshot> = {}): void {
   tasks = next;
-  const sorted = [...next.values()].sort(
-    (left, right) =>
-      Number(isBackgroundTaskActive(right)) - Number(isBackgroundTaskActive(left)) ||
-      right.updatedAt - left.updatedAt ||
-      left.id.localeCompare(right.id),
-  );
-  const activeCount = sorted.filter(isBackgroundTaskActive).length;
-  publish({ ...changes, tasks: sorted, activeCount });
+  const sorted = sortTasks(next);
+  publish({ ...changes, tasks: sorted, activeCount: sorted.filter(isBackgroundTaskActive).length });
 }
 
 function publish(changes: Partial<BackgroundTaskSnapshot>): void {
-  store.update((snapshot) => ({ ...snapshot, ...changes }));
+  snapshot = { ...snapshot, ...changes };
+  listeners.emit();
 }
 
-/** The account of the scope is the one that the default host is signed in to. */
+function unconfirmed(state: BackgroundTaskObservation["state"]): BackgroundTaskObservation {
+  return { ...snapshot.observation, state, complete: false };
+}
+
+/** Whether the scope's account is the one that the default host is signed in to. */
 function scopeIsSignedIn(): boolean {
-  dropTasksOfEarlierOwner();
-  const { accountId } = store.getSnapshot().scope;
-  return accountId !== null && owner.accountId === accountId;
+  ensureReadOwner();
+  return readScopeOwnsAccount(snapshot.observation.ownerScope, snapshot.scope.accountId);
 }
 
-function dropTasksOfEarlierOwner(): void {
-  const now = currentOwner();
-  const isSame = (Object.keys(now) as (keyof Owner)[]).every((key) => now[key] === owner[key]);
-  if (!isSame) startAnew(store.getSnapshot().scope);
+function followDefaultHost(): void {
+  unsubscribeFromHostStore?.();
+  const store = getOptionalDefaultZanvoZodaHost()?.store;
+  unsubscribeFromHostStore = store?.subscribe(ensureReadOwnerAndNotifyLater);
+  ensureReadOwnerAndNotifyLater();
 }
 
-/** Makes a new owner even for the same account, so that a refresh still under way is neither shared nor taken. */
-function startAnew(scope: BackgroundTaskScope): void {
-  owner = currentOwner();
+function ensureReadOwner(): void {
+  if (dropTasksOfEarlierOwner()) listeners.emit();
+}
+
+function ensureReadOwnerAndNotifyLater(): void {
+  if (dropTasksOfEarlierOwner()) queueMicrotask(listeners.emit);
+}
+
+function dropTasksOfEarlierOwner(): boolean {
+  const { scope, observation } = snapshot;
+  const hasChanged = !sameReadOwnerScope(taskReadScope(scope), observation.ownerScope);
+  if (hasChanged) dropTasks(scope);
+  return hasChanged;
+}
+
+function dropTasks(scope: BackgroundTaskScope): void {
+  runningRefresh = null;
   tasks = new Map();
-  store.set(emptySnapshot(scope));
+  snapshot = emptySnapshot(scope);
 }
 
-function currentOwner(): Owner {
-  const host = getOptionalDefaultZanvoZodaHost();
-  const session = host?.ui?.accountSession;
-  return {
-    host,
-    accountId: host ? (session?.accountId ?? null) : activeAccountId(),
-    serverUrl: session?.serverUrl ?? null,
-    accountEpoch: host?.store?.getSnapshot().accountEpoch ?? 0,
-  };
+function taskReadScope({ accountId }: BackgroundTaskScope): ReadOwnerScope {
+  const hostScope = currentReadOwnerScope(getOptionalDefaultZanvoZodaHost());
+  return readOwnerScopeForAccount(hostScope, accountId);
 }
 
 function emptySnapshot(scope: BackgroundTaskScope): BackgroundTaskSnapshot {
@@ -237,5 +267,11 @@ function emptySnapshot(scope: BackgroundTaskScope): BackgroundTaskSnapshot {
     realtimeConnected: false,
     loading: false,
     error: null,
+    observation: {
+      ownerScope: taskReadScope(scope),
+      state: "unavailable",
+      observedAt: null,
+      complete: false,
+    },
   };
 }
