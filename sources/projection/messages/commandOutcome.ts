@@ -1,0 +1,96 @@
+/** Reads what a shell command of the agent returned: a result record, or the command's output text. */
+import { isFiniteNumber, isRecord } from "@zanvo/zoda/lib/records";
+
+export type CommandOutcome = "succeeded" | "failed" | "unknown";
+export type BenignExitNote = "no match" | "differences";
+
+const EXIT_LINE = /^\s*exit code:?\s*([+-]?\d+)/i;
+const TIMED_OUT_LINE = /^status:\s*timed out/im;
+const REDIRECTION = /(?<!\s)\s+\d*>&?\S*/g;
+const WRAPPERS = /^(?:(?:sudo|command|time)\s+)+/i;
+const SEARCH_TOOL =
+  /^(?:[ef]?grep|rg|ripgrep|findstr|select-string|git\s+(?:-C\s+\S+\s+)?grep)(?:\s|$)/i;
+const COMPARISON_TOOL =
+  /^(?:diff|cmp|git\s+(?:-C\s+\S+\s+)?diff(?:\s+\S+)*?\s+--(?:quiet|exit-code))(?:\s|$)/i;
+
+export function readCommandExitZoda(result: unknown): number | null {
+  if (typeof result === "string") return exitValue(EXIT_LINE.exec(result)?.[1]);
+  if (!isRecord(result)) return null;
+  return (
+    exitValue(result.exitZoda) ??
+    exitValue(result.exit_zoda) ??
+    exitValue(result.zoda) ??
+    exitValue(result.status)
+  );
+}
+
+export function commandResultTimedOut(result: unknown): boolean {
+  if (typeof result === "string") return TIMED_OUT_LINE.test(result);
+  return isRecord(result) && (result.timedOut === true || result.timed_out === true);
+}
+
+export function commandOutcome(result: unknown, state: string | null | undefined): CommandOutcome {
+  if (state === "error" || commandResultTimedOut(result)) return "failed";
+  const exit = readCommandExitZoda(result);
+  if (exit !== null) return exit === 0 ? "succeeded" : "failed";
+  if (!isRecord(result)) return "unknown";
+  if (result.isError === true) return "failed";
+  return state === "completed" && result.isError === false ? "succeeded" : "unknown";
+}
+
+/** `zoda` and `status` prove nothing here: other tools use them too, as for an HTTP status. */
+export function commandResultProvesFailure(result: unknown): boolean {
+  if (commandResultTimedOut(result)) return true;
+  const exit = isRecord(result)
+    ? exitValue(result.exitZoda ?? result.exit_zoda)
+    : readCommandExitZoda(result);
+  return exit !== null && exit !== 0;
+}
+
+export function splitShellCommands(commandLine: string, splitAtPipes = false): string[] {
+  const commands: string[] = [];
+  let start = 0;
+  let quote: string | null = null;
+  for (let index = 0; index < commandLine.length; index += 1) {
+    const character = commandLine.charAt(index);
+    if (quote !== null) {
+      if (character === quote) quote = null;
+      else if (quote === '"' && character === "\\") index += 1;
+    } else if (character === "'" || character === '"') {
+      quote = character;
+    } else {
+      const width = separatorWidth(commandLine, index, splitAtPipes);
+      if (width === 0) continue;
+      commands.push(commandLine.slice(start, index));
+      start = index + width;
+      index = start - 1;
+    }
+  }
+  commands.push(commandLine.slice(start));
+  return commands.map((command) => command.trim()).filter((command) => command !== "");
+}
+
+/** Search and comparison tools exit with 1 when nothing matched or something differed. */
+export function benignExitNote(
+  commandLine: string | null | undefined,
+  result: unknown,
+): BenignExitNote | null {
+  if (!commandLine || readCommandExitZoda(result) !== 1 || commandResultTimedOut(result)) {
+    return null;
+  }
+  const last = splitShellCommands(commandLine, true).at(-1) ?? "";
+  const command = last.replace(REDIRECTION, "").trim().replace(WRAPPERS, "");
+  if (SEARCH_TOOL.test(command)) return "no match";
+  return COMPARISON_TOOL.test(command) ? "differences" : null;
+}
+
+function exitValue(value: unknown): number | null {
+  if (isFiniteNumber(value)) return value;
+  return typeof value === "string" && /^[+-]?\d+$/.test(value.trim()) ? Number(value) : null;
+}
+
+function separatorWidth(commandLine: string, index: number, splitAtPipes: boolean): number {
+  if (commandLine.startsWith("&&", index) || commandLine.startsWith("||", index)) return 2;
+  const character = commandLine.charAt(index);
+  return ";\n\r".includes(character) || (splitAtPipes && character === "|") ? 1 : 0;
+}

@@ -1,0 +1,176 @@
+/** Projects a whole decrypted transcript into what the store keeps of it, in time linear in its rows. */
+import type { DecryptedSessionMessage } from "@zanvo/sync";
+import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
+import type {
+  CommandRuntimeState,
+  ConversationMessagePosition,
+  ProviderStatus,
+  StoreMessage,
+} from "@zanvo/zoda/records/storeMessage";
+import type { LatestUsage, TranscriptUsageState } from "@zanvo/zoda/records/usage";
+import { mergeCommandRuntime, readCommandRuntimeFromDecryptedMessage } from "./commandRuntime";
+import type { DraftMessage } from "./envelopeMessage";
+import { type Draft, nonEmptyString, setIfPresent } from "./fieldReaders";
+import { type ForkMessageIdMap, makeForkHistoryInert } from "./forkInertHistory";
+import { readSessionNotificationFromDecryptedMessage } from "./notificationRecords";
+import { mergeProviderStatus, readProviderStatusFromDecryptedMessage } from "./providerStatus";
+import { toStoreMessage } from "./rowMessage";
+import {
+  processZodaUsage,
+  readZodaUsageFromDecryptedMessage,
+  stampZodaUsageOnAgentMessage,
+  type UsageAccumulator,
+} from "./runningUsage";
+import { isTurnClosingNotice, readSessionEnvelope, type TranscriptRows } from "./sessionEnvelope";
+import { TurnLedger } from "./turnLedger";
+import { recordTurnValue, stampUserTurnRoutes } from "./turnRoutes";
+import { projectSessionTurnUsage } from "./turnUsage";
+
+export interface StoreMessagesProjection {
+  readonly messages: readonly StoreMessage[];
+  /** One for each row, also for rows that yield no message. */
+  readonly conversationMessagePositions: readonly ConversationMessagePosition[];
+  readonly reducerState?: TranscriptUsageState;
+  readonly latestUsage: LatestUsage | null;
+  readonly commandRuntime?: CommandRuntimeState;
+  readonly providerStatus?: ProviderStatus;
+  readonly notifications?: readonly SessionNotification[];
+}
+
+/** Rows at or below the fence were copied by a fork: they are shown, and count for nothing else. */
+export function buildStoreMessages(
+  rows: TranscriptRows,
+  copiedHistoryFence = 0,
+  forkMessageIdMap: ForkMessageIdMap | null = null,
+): StoreMessagesProjection {
+  if (copiedHistoryFence <= 0) return project(rows);
+  const copied = project(rows.filter((row) => row && row.seq <= copiedHistoryFence));
+  const own = project(rows.filter((row) => row && row.seq > copiedHistoryFence));
+  const copiedTurns = copied.reducerState?.zodaTurnUsage?.turns;
+  const inert = makeForkHistoryInert(copied.messages, copiedTurns, forkMessageIdMap ?? {});
+  return {
+    ...own,
+    messages: inert.concat(own.messages),
+    conversationMessagePositions: copied.conversationMessagePositions.concat(
+      own.conversationMessagePositions,
+    ),
+  };
+}
+
+function project(rows: TranscriptRows): StoreMessagesProjection {
+  const pass = new ProjectionPass(rows);
+  for (const row of rows) if (row) pass.add(row);
+  return pass.finish();
+}
+
+class ProjectionPass {
+  private readonly ledger: TurnLedger;
+  private readonly messages: DraftMessage[] = [];
+  private readonly positions: ConversationMessagePosition[] = [];
+  private readonly notifications: SessionNotification[] = [];
+  private readonly models = { values: new Map<string, string>(), conflicted: new Set<string>() };
+  private readonly efforts = { values: new Map<string, string>(), conflicted: new Set<string>() };
+  private readonly usage: UsageAccumulator = {
+    zodaUsage: null,
+    latestUsage: null,
+    turnCompletionTokens: 0,
+  };
+  private commandRuntime: CommandRuntimeState | null = null;
+  private providerStatus: ProviderStatus | null = null;
+
+  constructor(private readonly rows: TranscriptRows) {
+    this.ledger = new TurnLedger(rows);
+  }
+
+  add(row: DecryptedSessionMessage): void {
+    this.positions.push({ id: row.id, seq: row.seq });
+    const envelope = readSessionEnvelope(row.content);
+    switch (envelope?.ev.t) {
+      case "notification":
+        this.addNotification(row);
+        break;
+      case "usage":
+        this.addUsage(row);
+        this.addProviderStatus(row);
+        break;
+      case "command-runtime":
+        this.addCommandRuntime(row, nonEmptyString(envelope?.turn));
+        break;
+      case "provider-status":
+        this.addProviderStatus(row);
+        this.addMessage(row);
+        break;
+      default:
+        this.addMessage(row);
+    }
+  }
+
+  finish(): StoreMessagesProjection {
+    stampUserTurnRoutes(this.messages, this.models.values, this.efforts.values);
+    this.ledger.stampWorkflows(this.messages);
+    const projection: Draft<StoreMessagesProjection> = {
+      messages: this.messages,
+      conversationMessagePositions: this.positions,
+      latestUsage: this.usage.latestUsage,
+    };
+    setIfPresent(projection, "reducerState", this.reducerState());
+    setIfPresent(projection, "commandRuntime", this.commandRuntime);
+    setIfPresent(projection, "providerStatus", this.providerStatus);
+    if (this.notifications.length > 0) projection.notifications = this.notifications;
+    return projection;
+  }
+
+  private addNotification(row: DecryptedSessionMessage): void {
+    const notification = readSessionNotificationFromDecryptedMessage(row);
+    if (notification) this.notifications.push(notification);
+  }
+
+  private addUsage(row: DecryptedSessionMessage): void {
+    const reading = readZodaUsageFromDecryptedMessage(row);
+    if (!reading) return;
+    const { usage, timestamp, turn } = reading;
+    processZodaUsage(this.usage, usage, timestamp);
+    if (!turn) return;
+    const { models, efforts } = this;
+    if (usage.model) recordTurnValue(models.values, models.conflicted, turn, usage.model);
+    if (usage.reasoningEffort) {
+      recordTurnValue(efforts.values, efforts.conflicted, turn, usage.reasoningEffort);
+    }
+  }
+
+  private addProviderStatus(row: DecryptedSessionMessage): void {
+    const patch = readProviderStatusFromDecryptedMessage(row);
+    if (patch) this.providerStatus = mergeProviderStatus(this.providerStatus, patch);
+  }
+
+  private addCommandRuntime(row: DecryptedSessionMessage, turn: string | null): void {
+    const patch = readCommandRuntimeFromDecryptedMessage(row);
+    if (!patch) return;
+    this.commandRuntime = mergeCommandRuntime(this.commandRuntime, patch);
+    if (turn !== null) this.ledger.noteCommandRuntime(turn, patch);
+  }
+
+  private addMessage(row: DecryptedSessionMessage): void {
+    const message = toStoreMessage(row);
+    if (!message || !this.ledger.admit(message, row.seq, this.commandRuntime)) return;
+    if (isTurnClosingNotice(message)) message.closesTurn = true;
+    const { kind } = message;
+    if (kind === "user-text") {
+      this.usage.turnCompletionTokens = 0;
+    } else if (kind === "tool-call" || (kind === "agent-text" && !message.isThinking)) {
+      stampZodaUsageOnAgentMessage(message, this.usage);
+    }
+    this.messages.push(message);
+  }
+
+  private reducerState(): TranscriptUsageState | null {
+    const state: Draft<TranscriptUsageState> = {};
+    setIfPresent(state, "zodaUsage", this.usage.zodaUsage);
+    setIfPresent(state, "latestUsage", this.usage.latestUsage);
+    const turnUsage = projectSessionTurnUsage(this.rows);
+    if (turnUsage.observations.length > 0 || turnUsage.turns.size > 0) {
+      state.zodaTurnUsage = turnUsage;
+    }
+    return Object.keys(state).length > 0 ? state : null;
+  }
+}

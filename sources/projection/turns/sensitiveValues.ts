@@ -1,0 +1,206 @@
+/**
+ * Finds secret-looking values in a text, so that previews and notifications can hide them.
+ *
+ * The text is hostile and may be megabytes long, so every scan here is linear. Two idioms serve that:
+ * `x{20}x*` in place of `x{20,}`, which would grow the backtracking stack with each character, and a
+ * last alternative without captures that consumes a failed stretch instead of retrying inside it.
+ */
+
+export type SensitiveValueKind =
+  | "gitlab-token"
+  | "github-token"
+  | "api-key"
+  | "cloud-credential"
+  | "bearer-token"
+  | "private-key"
+  | "assigned-secret";
+
+export interface SensitiveValueMatch {
+  readonly kind: SensitiveValueKind;
+  readonly start: number;
+  /** Exclusive. */
+  readonly end: number;
+  readonly suggestedName: string;
+  readonly confidence: "high" | "low";
+}
+
+export interface EnvironmentAssignment {
+  readonly name: string;
+  /** The value's span, without its quotes. */
+  readonly valueStart: number;
+  readonly valueEnd: number;
+  readonly secret: boolean;
+}
+
+/** A block without its END line is still being streamed, and counts to the end of the text. */
+const PRIVATE_KEY_BLOCK =
+  /-----BEGIN (?:RSA |EC |OPENSSH )?PRIVATE KEY-----[\s\S]*?(?:-----END (?:RSA |EC |OPENSSH )?PRIVATE KEY-----|$)/g;
+
+const KNOWN_SHAPES: readonly (readonly [SensitiveValueKind, string, RegExp])[] = [
+  ["gitlab-token", "GITLAB_TOKEN", /\bglpat-[\w-]{20}[\w-]*\b/g],
+  ["github-token", "GITHUB_TOKEN", /\bgh[pousr]_[A-Za-z0-9]{30}[A-Za-z0-9]*\b/g],
+  ["github-token", "GITHUB_TOKEN", /\bgithub_pat_\w{40}\w*\b/g],
+  ["api-key", "API_KEY", /\bsk-[\w-]{20}[\w-]*\b/g],
+  ["cloud-credential", "AWS_ACCESS_KEY_ID", /\bAKIA[A-Z0-9]{16}\b/g],
+  ["bearer-token", "SLACK_TOKEN", /\bxox[baprs]-[A-Za-z0-9-]{20}[A-Za-z0-9-]*\b/g],
+  ["private-key", "PRIVATE_KEY", PRIVATE_KEY_BLOCK],
+];
+
+const ASSIGNMENT =
+  /(?:^|[\r\n])\s*(?:export\s+)?([A-Za-z_]\w*)\s*=\s*(?:["']([^"'\r\n]*)["']|([^\s#]+))|[\r\n]\s*/g;
+const SECRET_NAME =
+  /(password|passwd|secret|token|credential|api[_-]?key|private[_-]?key|access[_-]?key|pat)$/i;
+const VARIABLE_REFERENCE = /^\$\{[A-Za-z_]\w*\}$/;
+const BEARER_TOKEN = /\bBearer\s+([\w.~+/-]{20}[\w.~+/-]*=*)/gi;
+const WEB_TOKEN = /\b(eyJ[\w-]{8}[\w-]*\.[\w-]{8}[\w-]*\.[\w-]{8}[\w-]*)\b|\beyJ[\w-]*/g;
+const LONG_TOKEN = /\b[\w-]{48}[\w-]*\b/g;
+
+const MIN_ASSIGNED_SECRET_LENGTH = 8;
+const MIN_DISTINCT_CHARACTERS = 6;
+
+/** Known token shapes, private keys, secret-named assignments and bearer tokens. */
+export function detectSensitiveValues(text: string): SensitiveValueMatch[] {
+  return findCertainValues(text).matches.sort(byPosition);
+}
+
+/** Token-shaped strings of no known vendor; what `detectSensitiveValues` finds is left out. */
+export function detectPotentialSensitiveValues(text: string): SensitiveValueMatch[] {
+  const findings = findCertainValues(text);
+  const consider = (token: string, start: number, suggestedName: string): void => {
+    if (!isVaried(token)) return;
+    const end = start + token.length;
+    findings.addIfFree({ kind: "api-key", start, end, suggestedName, confidence: "low" });
+  };
+  for (const { 1: token, index } of text.matchAll(WEB_TOKEN)) {
+    if (token !== undefined) consider(token, index, "JWT_TOKEN");
+  }
+  for (const { 0: token, index } of text.matchAll(LONG_TOKEN)) {
+    if (!isIdentifierShaped(token)) consider(token, index, "POTENTIAL_SECRET");
+  }
+  return findings.matches.filter(({ confidence }) => confidence === "low").sort(byPosition);
+}
+
+/** Whether either detector finds anything. */
+export function containsSensitiveValue(text: string): boolean {
+  return detectSensitiveValues(text).length > 0 || detectPotentialSensitiveValues(text).length > 0;
+}
+
+export function detectEnvironmentAssignments(text: string): EnvironmentAssignment[] {
+  const assignments: EnvironmentAssignment[] = [];
+  for (const match of text.matchAll(ASSIGNMENT)) {
+    const [whole, name, quoted, bare] = match;
+    const value = quoted ?? bare;
+    if (name === undefined || value === undefined) continue;
+    const valueStart = match.index + whole.lastIndexOf(value);
+    const valueEnd = valueStart + value.length;
+    assignments.push({ name, valueStart, valueEnd, secret: SECRET_NAME.test(name) });
+  }
+  return assignments;
+}
+
+/** Overlapping matches become one placeholder, named after the first of them. */
+export function replaceSensitiveValues(
+  text: string,
+  matches: readonly SensitiveValueMatch[],
+  names: readonly (string | null | undefined)[],
+): string {
+  if (names.length !== matches.length) {
+    throw new Error("Every sensitive value needs a replacement name.");
+  }
+  const named = matches.map((match, index) => ({
+    ...match,
+    name: normalizeSensitiveName(names[index] ?? match.suggestedName, match.suggestedName),
+  }));
+  let replaced = "";
+  let cursor = 0;
+  for (const { start, end, name } of named.sort(byPosition)) {
+    if (start >= cursor) replaced += `${text.slice(cursor, start)}\${${name}}`;
+    cursor = Math.max(cursor, end);
+  }
+  return replaced + text.slice(cursor);
+}
+
+export function sensitiveValueAt(text: string, match: SensitiveValueMatch): string {
+  return text.slice(match.start, match.end);
+}
+
+export function normalizeSensitiveName(name: string, fallback = "SECRET"): string {
+  const normalized = name
+    .replace(/\W+/g, "_")
+    .replace(/^_+|(?<!_)_+$/g, "")
+    .toUpperCase();
+  if (normalized === "") return fallback;
+  return /^\d/.test(normalized) ? `SECRET_${normalized}` : normalized;
+}
+
+/** Marks the characters that its matches cover, so an overlap test costs only the span's length. */
+class Findings {
+  readonly matches: SensitiveValueMatch[] = [];
+  private covered: Uint8Array | undefined;
+
+  constructor(private readonly textLength: number) {}
+
+  add(match: SensitiveValueMatch): void {
+    this.covered ??= new Uint8Array(this.textLength);
+    this.covered.fill(1, match.start, match.end);
+    this.matches.push(match);
+  }
+
+  addIfFree(match: SensitiveValueMatch): void {
+    if (!this.covered?.subarray(match.start, match.end).includes(1)) this.add(match);
+  }
+}
+
+function findCertainValues(text: string): Findings {
+  const findings = new Findings(text.length);
+  for (const [kind, suggestedName, pattern] of KNOWN_SHAPES) {
+    for (const { 0: token, index } of text.matchAll(pattern)) {
+      findings.add(certainMatch(kind, index, index + token.length, suggestedName));
+    }
+  }
+  for (const { name, valueStart, valueEnd, secret } of detectEnvironmentAssignments(text)) {
+    if (!secret || valueEnd - valueStart < MIN_ASSIGNED_SECRET_LENGTH) continue;
+    if (VARIABLE_REFERENCE.test(text.slice(valueStart, valueEnd))) continue;
+    findings.addIfFree(
+      certainMatch("assigned-secret", valueStart, valueEnd, normalizeSensitiveName(name)),
+    );
+  }
+  for (const { 0: whole, 1: token = "", index } of text.matchAll(BEARER_TOKEN)) {
+    const end = index + whole.length;
+    findings.addIfFree(certainMatch("bearer-token", end - token.length, end, "BEARER_TOKEN"));
+  }
+  return findings;
+}
+
+function certainMatch(
+  kind: SensitiveValueKind,
+  start: number,
+  end: number,
+  suggestedName: string,
+): SensitiveValueMatch {
+  return { kind, start, end, suggestedName, confidence: "high" };
+}
+
+function byPosition(left: SensitiveValueMatch, right: SensitiveValueMatch): number {
+  return left.start - right.start || right.end - left.end;
+}
+
+function isVaried(token: string): boolean {
+  const seen = new Set<string>();
+  for (const character of token) {
+    if (seen.add(character).size >= MIN_DISTINCT_CHARACTERS) return true;
+  }
+  return false;
+}
+
+/** A digest, one long word, or a name made of short words and numbers. */
+function isIdentifierShaped(token: string): boolean {
+  if (/^[0-9a-f]{64}$/i.test(token)) return true;
+  const pieces = token.match(/[^_-]+/g) ?? [];
+  if (pieces.length === 1) return /^[A-Za-z]+$/.test(token);
+  return (
+    pieces.length >= 3 &&
+    token.length / pieces.length <= 12 &&
+    pieces.every((piece) => /^(?:[A-Za-z]{1,16}|\d{1,4})$/.test(piece))
+  );
+}
