@@ -1,0 +1,164 @@
+/** A controlled text input that grows with its content and reports its text and selection together. */
+import { clamp } from "@zanvo/zoda/lib/numbers";
+import { useLatest } from "@zanvo/zoda/lib/useLatest";
+import { pageWindow } from "@zanvo/zoda/platform/browser/page";
+import { frameShowsFocus } from "@zanvo/zoda/ui/controls/fields/textFields";
+import { type ReactElement, type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
+import { useAgentUiTheme } from "../runtime/agentUiTheme";
+import type { TextSelection } from "./findActiveWord";
+
+export const MULTI_TEXT_INPUT_LINE_HEIGHT = 22;
+
+export interface TextInputState {
+  readonly text: string;
+  readonly selection: TextSelection;
+}
+
+export interface MultiTextInputKeyEvent {
+  readonly key: string;
+  readonly shiftKey: boolean;
+  readonly ctrlKey: boolean;
+  readonly metaKey: boolean;
+}
+
+export interface MultiTextInputHandle {
+  focus(): void;
+  /** Replaces both, and reports them as a user's edit would. */
+  setTextAndSelection(text: string, selection: TextSelection): void;
+}
+
+export interface MultiTextInputProps {
+  readonly ref?: Ref<MultiTextInputHandle>;
+  readonly value: string;
+  readonly placeholder?: string;
+  readonly paddingTop?: number;
+  readonly paddingBottom?: number;
+  readonly lineHeight?: number;
+  readonly fontSize?: number;
+  readonly maxHeight?: number;
+  readonly onChangeText: (text: string) => void;
+  readonly onStateChange?: (state: TextInputState) => void;
+  /** The content's height with its paddings. */
+  readonly onContentHeightChange?: (height: number) => void;
+  /** True keeps the key from the input. */
+  readonly onKeyPress?: (event: MultiTextInputKeyEvent) => boolean;
+  readonly onFocus?: () => void;
+  readonly onBlur?: () => void;
+  /** Never called: this input does not take pasted files. */
+  readonly onFilesAttached?: (files: readonly File[]) => void;
+}
+
+export function MultiTextInput(props: MultiTextInputProps): ReactElement {
+  const { value, paddingTop = 0, paddingBottom = 0, maxHeight = 120, fontSize = 16 } = props;
+  const { lineHeight = MULTI_TEXT_INPUT_LINE_HEIGHT } = props;
+  const { colors, typography } = useAgentUiTheme();
+  const latest = useLatest(props);
+  const input = useRef<TextInput>(null);
+  const state = useRef<TextInputState>({ text: value, selection: { start: 0, end: 0 } });
+  /** A selection can only be set once the text it refers to has been rendered. */
+  const pendingState = useRef<TextInputState | null>(null);
+  const skipsLineBreak = useRef(false);
+
+  function report(next: TextInputState): void {
+    state.current = next;
+    latest.current.onStateChange?.(next);
+  }
+
+  function edit(next: TextInputState): void {
+    latest.current.onChangeText(next.text);
+    report(next);
+  }
+
+  function handleChangeText(text: string): void {
+    const isSkipped = skipsLineBreak.current && text.includes("\n");
+    skipsLineBreak.current = false;
+    if (isSkipped) return;
+    // The phone reports the selection in a later event; until then the caret follows the edit.
+    const { selection, text: before } = state.current;
+    const caret =
+      textAreaOf(input.current)?.selectionEnd ??
+      clamp(selection.end + text.length - before.length, 0, text.length);
+    edit({ text, selection: { start: caret, end: caret } });
+  }
+
+  function handleKeyPress(event: TextInputKeyPressEvent): void {
+    const native: { key: string } & Partial<KeyboardEvent> = event.nativeEvent;
+    const { key, shiftKey = false, ctrlKey = false, metaKey = false } = native;
+    const handled = !native.isComposing && props.onKeyPress?.({ key, shiftKey, ctrlKey, metaKey });
+    if (handled) event.preventDefault();
+    // The phone ignores preventDefault, so the line break of a handled Enter is dropped later.
+    skipsLineBreak.current = Boolean(handled) && key === "Enter" && !textAreaOf(input.current);
+  }
+
+  /** Unlike the phone's input, a browser's text area does not grow by itself. */
+  function fitTextArea(): void {
+    const area = textAreaOf(input.current);
+    if (!area) return;
+    const { scrollTop } = area;
+    area.style.height = "0";
+    const height = area.scrollHeight;
+    area.style.height = `${height}px`;
+    area.scrollTop = scrollTop;
+    latest.current.onContentHeightChange?.(height);
+  }
+
+  useImperativeHandle(props.ref, () => ({
+    focus: () => input.current?.focus(),
+    setTextAndSelection(text, selection) {
+      pendingState.current = { text, selection };
+      edit(pendingState.current);
+    },
+  }));
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these values change the content's height
+  useLayoutEffect(fitTextArea, [value, props.placeholder, lineHeight, fontSize, paddingTop]);
+
+  useLayoutEffect(() => {
+    if (state.current.text !== value) state.current = { ...state.current, text: value };
+    if (pendingState.current?.text !== value) return;
+    const { start, end } = pendingState.current.selection;
+    pendingState.current = null;
+    const area = textAreaOf(input.current);
+    if (area) area.setSelectionRange(start, end);
+    else input.current?.setSelection(start, end);
+  });
+
+  return (
+    <TextInput
+      ref={input}
+      multiline
+      aria-label="Message"
+      value={value}
+      placeholder={props.placeholder}
+      placeholderTextColor={colors.textSecondary}
+      onChangeText={handleChangeText}
+      onSelectionChange={({ nativeEvent: { selection } }) =>
+        report({ text: state.current.text, selection })
+      }
+      onContentSizeChange={({ nativeEvent: { contentSize } }) => {
+        if (!textAreaOf(input.current)) props.onContentHeightChange?.(contentSize.height);
+      }}
+      onLayout={fitTextArea}
+      onKeyPress={handleKeyPress}
+      onFocus={props.onFocus}
+      onBlur={props.onBlur}
+      style={[
+        styles.input,
+        frameShowsFocus,
+        typography.body,
+        { color: colors.input.text, fontSize, lineHeight, paddingTop, paddingBottom, maxHeight },
+        { minHeight: lineHeight + paddingTop + paddingBottom },
+      ]}
+    />
+  );
+}
+
+function textAreaOf(input: unknown): HTMLTextAreaElement | null {
+  const page = pageWindow();
+  return page && input instanceof page.HTMLTextAreaElement ? input : null;
+}
+
+const styles = StyleSheet.create({
+  input: { width: "100%", paddingHorizontal: 0, textAlignVertical: "top" },
+});
