@@ -125,7 +125,7 @@ export class TranscriptPass {
       this.notifications.handleTranscriptNotifications(
         sessionId,
         built.notifications,
-        resolvedPermissionGateIds(messages),
+        new Set(resolvedPermissionGateIds(messages)),
         previous?.maxSeq ?? Number.POSITIVE_INFINITY,
       );
     }

@@ -1,0 +1,79 @@
+import { expect, test } from "vitest";
+import { seal } from "../testing/scriptedServer";
+import { advance, PAGE, SESSION, startTestSyncClient, userText } from "../testing/testSyncClient";
+
+const READ = /^GET .*queued-messages/;
+
+async function watchedQueue() {
+  const test = await startTestSyncClient();
+  const seen: string[][] = [];
+  test.client.subscribeQueuedMessages(SESSION, (list) => seen.push(list.map(({ text }) => text)));
+  return { ...test, seen };
+}
+
+test("adding, editing, deleting and sending now reach the listeners", async () => {
+  const { client, server, seen, texts } = await watchedQueue();
+  const first = await client.queueMessage(SESSION, "one");
+  const second = await client.queueMessage(SESSION, "two");
+  const edited = await client.updateQueuedMessage(SESSION, first.id, "1", {
+    version: 1,
+    position: 0,
+  });
+  expect(server.received(/PATCH/)[0]?.body).not.toHaveProperty("position");
+  await client.deleteQueuedMessage(SESSION, edited.id, edited.version);
+  expect(server.received(/DELETE .*\?version=2$/)).toHaveLength(1);
+  server.holdNext(PAGE);
+  await client.sendQueuedMessageNow(SESSION, second.id);
+  expect(seen).toEqual([[], ["one"], ["one", "two"], ["1", "two"], ["two"], []]);
+  expect(texts()).toEqual(["two"]);
+});
+
+test("a read skips rows that do not decrypt, and concurrent readers share it", async () => {
+  const { client, server } = await watchedQueue();
+  server.enqueue(SESSION, "not base64!");
+  server.enqueue(SESSION, seal(userText("one")));
+  const lists = await Promise.all([1, 2].map(() => client.listQueuedMessages(SESSION)));
+  expect(lists).toMatchObject([[{ text: "one" }], [{ text: "one" }]]);
+  expect(server.received(READ)).toHaveLength(1);
+});
+
+test.each(["a newer read", "a deletion"])("an older read does not undo %s", async (newer) => {
+  const { client, server, hub, seen } = await watchedQueue();
+  const { id } = await client.queueMessage(SESSION, "one");
+  const release = server.holdNext(READ);
+  const older = client.listQueuedMessages(SESSION);
+  await advance();
+  if (newer === "a deletion") await client.deleteQueuedMessage(SESSION, id, 1);
+  else {
+    server.session(SESSION).queue = [];
+    await hub.update({ t: "message-queue", sid: SESSION });
+  }
+  release();
+  expect(await older).toEqual([]);
+  expect(seen.at(-1)).toEqual([]);
+});
+
+test("an entry that the agent took before the response came does not stay queued", async () => {
+  const { client, server, hub, seen } = await watchedQueue();
+  const release = server.holdNext(/^POST/);
+  const queueing = client.queueMessage(SESSION, "one");
+  await advance();
+  server.session(SESSION).queue = [];
+  await hub.update({ t: "message-queue", sid: SESSION });
+  release();
+  await queueing;
+  await advance();
+  expect(seen.at(-1)).toEqual([]);
+});
+
+test("a refused change keeps the list; deleting the session empties it", async () => {
+  const { client, server, seen } = await watchedQueue();
+  const { id } = await client.queueMessage(SESSION, "one");
+  server.refuseNext(/DELETE/, 409);
+  await expect(client.deleteQueuedMessage(SESSION, id, 0)).rejects.toThrow("HTTP 409");
+  client.forgetDeletedSession(SESSION);
+  expect(seen).toEqual([[], ["one"], []]);
+  await expect(client.queueMessage(SESSION, "two")).rejects.toThrow(
+    "is not ready for queued messages.",
+  );
+});

@@ -1,0 +1,154 @@
+import { expect, test } from "vitest";
+import { seal, unseal } from "../testing/scriptedServer";
+import { advance, agentText, PAGE, SESSION, startTestSyncClient } from "../testing/testSyncClient";
+
+const POST = /^POST .*\/messages$/;
+const sentFrom = "zanvo-code-standalone";
+
+test("an accepted message shows at once and is replaced by its record", async () => {
+  const { client, server, session, transcript } = await startTestSyncClient();
+  const release = server.holdNext(PAGE);
+  await client.sendMessage(SESSION, "/plan it", { displayText: " Plan ", meta: { model: "m1" } });
+  expect(transcript()?.messages).toMatchObject([
+    { id: "msg_1", text: "Plan", pendingReconciliation: true },
+  ]);
+  expect(session()).toMatchObject({
+    thinking: true,
+    activeTurnModel: "m1",
+    lastMessagePreview: "Plan",
+  });
+  release();
+  await advance();
+  expect(transcript()?.messages.map((message) => message.pendingReconciliation)).toEqual([
+    undefined,
+  ]);
+});
+
+test.each([
+  [
+    {},
+    { workItemId: "forged", extra: 1 },
+    { sentFrom, permissionMode: "default", model: null, extra: 1 },
+  ],
+  [
+    {
+      permissionMode: "plan",
+      thoughtMode: "high",
+      metadata: seal({
+        zodaConfig: { modelMode: " m1 ", reasoningEffort: "?", selectedWorkItemId: " w1 " },
+      }),
+    },
+    {},
+    { sentFrom, permissionMode: "plan", model: "m1", thinking: "high", workItemId: "w1" },
+  ],
+  [
+    { agentRuntime: { runtimeId: "other:agent", configurationId: "c" } },
+    { extra: 1 },
+    { sentFrom },
+  ],
+])("the record's meta, case %#", async (sessionFields, meta, expected) => {
+  const { client, server } = await startTestSyncClient(sessionFields);
+  await client.sendMessage(SESSION, " text ", { localId: " local ", meta });
+  expect(server.received(POST)[0]?.body.explicitUserInputLocalIds).toEqual(["local"]);
+  expect(unseal(server.session(SESSION).messages[0]?.content.c)).toEqual({
+    role: "user",
+    content: { type: "text", text: " text " },
+    meta: expected,
+  });
+});
+
+test("a refused message leaves the store alone; a gone session leaves the store", async () => {
+  const { client, server, store, session } = await startTestSyncClient();
+  const before = store.getSnapshot();
+  server.refuseNext(POST, 503);
+  await expect(client.sendMessage(SESSION, "hello")).rejects.toMatchObject({ status: 503 });
+  expect(store.getSnapshot()).toBe(before);
+  server.refuseNext(POST, 410);
+  await expect(client.sendMessage(SESSION, "hello")).rejects.toThrow(
+    "This session no longer exists.",
+  );
+  expect(session()).toBeUndefined();
+});
+
+test("an account change before the request says that nothing was sent", async () => {
+  const { client, server, clearAccount } = await startTestSyncClient();
+  const send = client.sendMessage(SESSION, "hello");
+  clearAccount();
+  await expect(send).rejects.toThrow("Nothing was sent.");
+  expect(server.requests).toEqual([]);
+});
+
+test.each(["sendMessage", "queueMessage", "pushSessionMetadata"] as const)(
+  "an account change after the request of %s says that the outcome is unknown",
+  async (operation) => {
+    const { client, server, store, clearAccount } = await startTestSyncClient();
+    const release = server.holdNext(/./);
+    const write =
+      operation === "pushSessionMetadata"
+        ? client.pushSessionMetadata(SESSION, {}, 2)
+        : client[operation](SESSION, "hello");
+    await advance();
+    clearAccount();
+    release();
+    await expect(write).rejects.toMatchObject({ zoda: "outcome_unknown" });
+    expect(store.getSnapshot().sessionMessages.size).toBe(0);
+  },
+);
+
+test("a send that ends after its session was deleted does not bring it back", async () => {
+  const { client, server, session, transcript } = await startTestSyncClient();
+  const release = server.holdNext(POST);
+  const send = client.sendMessage(SESSION, "hello");
+  await advance();
+  client.forgetDeletedSession(SESSION);
+  release();
+  await send;
+  await advance();
+  expect([session(), transcript()]).toEqual([undefined, undefined]);
+});
+
+test("a load that began before the send neither hides the message nor ends its turn", async () => {
+  const { client, server, session, texts } = await startTestSyncClient();
+  server.append(SESSION, agentText("earlier"));
+  const release = server.holdNext(PAGE);
+  void client.loadMessages(SESSION);
+  await advance();
+  await client.sendMessage(SESSION, "hello");
+  release();
+  await advance();
+  expect(texts()).toEqual(["earlier", "hello"]);
+  expect(session()).toMatchObject({ thinking: true, lastMessagePreview: "hello" });
+});
+
+test("a response that comes after the whole turn does not reopen it", async () => {
+  const { client, server, session, transcript } = await startTestSyncClient();
+  const release = server.holdNext(POST);
+  const send = client.sendMessage(SESSION, "hello");
+  await advance();
+  server.append(SESSION, agentText("answer"));
+  await client.loadMessages(SESSION);
+  const messages = transcript()?.messages;
+  release();
+  await send;
+  expect(transcript()?.messages).toBe(messages);
+  expect(session()).toMatchObject({ thinking: false, lastMessagePreview: "answer" });
+});
+
+test("a failing store listener does not fail an accepted send", async () => {
+  const { client, store, session, texts } = await startTestSyncClient();
+  const unsubscribe = store.subscribe(() => {
+    throw new Error("A screen failed.");
+  });
+  await client.sendMessage(SESSION, "hello");
+  unsubscribe();
+  expect(texts()).toEqual(["hello"]);
+  expect(session()?.turnInFlight).toBe(true);
+});
+
+test("seed records go out in one request, in order, and not as user input", async () => {
+  const { client, server } = await startTestSyncClient();
+  const seeds = ["a", "b"].map((localId) => ({ localId, record: { localId } }));
+  expect(await client.appendSeedRecords(SESSION, seeds)).toBe(2);
+  const messages = seeds.map(({ localId, record }) => ({ localId, content: seal(record) }));
+  expect(server.requests.map(({ body }) => body)).toEqual([{ messages }]);
+});

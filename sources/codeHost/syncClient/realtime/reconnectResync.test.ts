@@ -1,0 +1,69 @@
+import { expect, test } from "vitest";
+import { seal } from "../testing/scriptedServer";
+import {
+  advance,
+  agentText,
+  LIST,
+  PAGE,
+  REFRESH,
+  SESSION,
+  startTestSyncClient,
+  userText,
+} from "../testing/testSyncClient";
+
+test("a reconnect catches up on sessions, transcripts and queues whose events were missed", async () => {
+  const { client, server, hub, session, sessionIds, texts } = await startTestSyncClient({
+    active: false,
+  });
+  server.addSession("sess_deleted");
+  await client.start();
+  await client.loadMessages(SESSION);
+  let queued: unknown;
+  client.subscribeQueuedMessages(SESSION, (list) => {
+    queued = list;
+  });
+
+  server.sessions.delete("sess_deleted");
+  server.addSession("sess_new");
+  server.changeSession(SESSION, { metadata: seal({ title: "renamed" }), metadataVersion: 2 });
+  server.append(SESSION, agentText("missed"));
+  server.enqueue(SESSION, seal(userText("later")));
+  await hub.reconnect();
+  expect(sessionIds()).toEqual([SESSION, "sess_new"]);
+  expect(session()?.metadata).toEqual({ title: "renamed" });
+  expect(texts()).toEqual(["missed"]);
+  expect(queued).toMatchObject([{ text: "later" }]);
+});
+
+test.each([
+  { age: 5 * 60_000, streaming: false, reloads: 1 },
+  { age: 11 * 60_000, streaming: false, reloads: 0 },
+  { age: 5 * 60_000, streaming: true, reloads: 0 },
+])("a poll reloads a turn aged $age ms, streaming $streaming, $reloads times", async (turn) => {
+  const { client, server, hub } = await startTestSyncClient();
+  server.append(SESSION, userText("question"));
+  await client.loadMessages(SESSION);
+  await advance(turn.age);
+  if (turn.streaming)
+    await hub.ephemeral({ type: "stream", id: SESSION, c: seal({ text: "x", seq: 1 }) });
+  server.requests.length = 0;
+  await hub.poll();
+  expect(server.received(PAGE)).toHaveLength(turn.reloads);
+  expect(server.received(LIST)).toEqual([]);
+});
+
+test("reconnects during a pass fold into one more, also when that pass fails", async () => {
+  const { client, server, hub, deps } = await startTestSyncClient();
+  server.append(SESSION, userText("question"));
+  await client.loadMessages(SESSION);
+  server.next(PAGE, () => new Promise(() => undefined));
+  await hub.poll();
+  await hub.reconnect();
+  await hub.poll();
+  expect(server.received(REFRESH)).toEqual([]);
+  await advance(20_000);
+  expect(server.received(REFRESH)).toHaveLength(1);
+  expect(deps.onError.mock.calls).toEqual([
+    ["Failed to resync after reconnect.", expect.any(Error)],
+  ]);
+});

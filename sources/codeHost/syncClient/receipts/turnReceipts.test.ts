@@ -1,0 +1,138 @@
+import { describe, expect, test } from "vitest";
+import {
+  advance,
+  agentEvent,
+  LOOKUP,
+  PAGE,
+  SESSION,
+  startTestSyncClient,
+  userText,
+} from "../testing/testSyncClient";
+
+const START_ID = "daemon:code-turn-start:bXNnXzE";
+const RECEIPT_ID = "daemon:code-turn-receipt:bXNnXzE";
+const BINDING = {
+  accountId: "acct_1",
+  sessionId: SESSION,
+  acceptedMessageId: "msg_1",
+  turnId: "turn_1",
+};
+
+const start = (binding: object = BINDING) =>
+  agentEvent({
+    t: "turn-start",
+    acceptedMessageId: "msg_1",
+    zodaTurnBinding: { schemaVersion: 1, binding },
+  });
+const receipt = (status = "completed", binding: object = BINDING) =>
+  agentEvent({
+    t: "turn-end",
+    status,
+    zodaTurnReceipt: { schemaVersion: 1, binding, executionOutcome: "completed" },
+  });
+
+async function sessionWith(startRecord?: object, receiptRecord?: object, fields = {}) {
+  const test = await startTestSyncClient(fields);
+  test.server.append(SESSION, userText("question"));
+  if (startRecord) test.server.append(SESSION, startRecord, START_ID);
+  if (receiptRecord) test.server.append(SESSION, receiptRecord, RECEIPT_ID);
+  const keptSeqs = () => test.transcript()?.conversationMessagePositions?.map(({ seq }) => seq);
+  return { ...test, keptSeqs };
+}
+
+describe("recovery", () => {
+  test.each([
+    ["sound markers", start(), receipt(), [1, 2, 3]],
+    ["a receipt that contradicts its status", start(), receipt("cancelled"), [1, 2]],
+    ["a receipt with an extra key", start(), receipt("completed", { ...BINDING, x: "y" }), [1, 2]],
+    ["a start of another turn", start({ ...BINDING, turnId: "turn_2" }), receipt(), [1]],
+    ["a start of another account", start({ ...BINDING, accountId: "acct_2" }), receipt(), [1]],
+  ])("of %s keeps only what verifies", async (_name, startRecord, receiptRecord, seqs) => {
+    const { client, server, keptSeqs } = await sessionWith(startRecord, receiptRecord);
+    await client.loadMessages(SESSION);
+    expect(keptSeqs()).toEqual(seqs);
+    expect(server.received(LOOKUP)).toEqual([]);
+  });
+
+  test("keeps the markers that a fork copied, though they name the source session", async () => {
+    const copied = { ...BINDING, sessionId: "sess_source" };
+    const fields = { copiedHistoryFence: 3 };
+    const { client, keptSeqs } = await sessionWith(
+      start(copied),
+      receipt("completed", copied),
+      fields,
+    );
+    await client.loadMessages(SESSION);
+    expect(keptSeqs()).toEqual([1, 2, 3]);
+  });
+
+  test("fetches markers that the page lacked, and does not double them later", async () => {
+    const { client, server, keptSeqs, transcript, session } = await sessionWith(start(), receipt());
+    server.next(PAGE, () => ({
+      messages: server.session(SESSION).messages.slice(0, 1),
+      hasMore: false,
+    }));
+    await client.loadMessages(SESSION);
+    expect(session()?.turnInFlight).toBe(false);
+    await client.loadMessages(SESSION, { force: true });
+    expect(keptSeqs()).toEqual([1, 2, 3]);
+    expect(transcript()?.reducerState?.zodaSessionTurnReceipts).toEqual([
+      { schemaVersion: 1, binding: BINDING, executionOutcome: "completed" },
+    ]);
+  });
+
+  test("asks for a missing marker at most three times, 30 s apart, and survives failures", async () => {
+    const { client, server, texts } = await sessionWith();
+    server.refuseNext(LOOKUP, 500);
+    const lookups = [];
+    for (const wait of [0, 29_999, 1, 30_000, 30_000]) {
+      await advance(wait);
+      await client.loadMessages(SESSION, { force: true });
+      lookups.push(server.received(LOOKUP).length);
+    }
+    expect(lookups).toEqual([1, 1, 2, 3, 3]);
+    expect(texts()).toEqual(["question"]);
+  });
+});
+
+describe("turn metadata", () => {
+  test.each([
+    [start(), receipt(), "verified", "verified", "completed"],
+    [undefined, undefined, "absent", "not-read", "unknown"],
+    [start(), undefined, "verified", "absent", "unknown"],
+    [start(), receipt("failed"), "verified", "conflict", "unknown"],
+    [start(), userText("no marker"), "verified", "malformed", "unknown"],
+    [start({ ...BINDING, sessionId: "sess_2" }), receipt(), "conflict", "not-read", "unknown"],
+    [start({}), receipt(), "malformed", "not-read", "unknown"],
+  ])("case %#", async (startRecord, receiptRecord, startState, terminalState, storedOutcome) => {
+    const { client } = await sessionWith(startRecord, receiptRecord);
+    expect(await client.readZodaTurnMetadata(SESSION, "msg_1")).toMatchObject({
+      status: "read",
+      start: { state: startState },
+      terminal: { state: terminalState },
+      storedOutcome,
+    });
+  });
+
+  test("names the reason when it cannot be read", async () => {
+    const { client, server, owner } = await sessionWith(start(), receipt());
+    const reasonOf = async (sessionId: string, messageId = "msg_1", signal?: AbortSignal) =>
+      (await client.readZodaTurnMetadata(sessionId, messageId, { signal })).unavailableReason;
+    expect(await reasonOf(SESSION, "msg-1")).toBe("invalid-identifiers");
+    expect(await reasonOf("sess_2")).toBe("no-cached-session-context");
+    expect(await reasonOf(SESSION, "msg_1", AbortSignal.abort())).toBe("aborted");
+    expect(server.requests).toEqual([]);
+
+    server.refuseNext(/turn-receipt/, 500);
+    expect(await reasonOf(SESSION)).toBe("request-failed");
+
+    server.holdNext(LOOKUP);
+    const slow = reasonOf(SESSION);
+    await advance(20_000);
+    expect(await slow).toBe("timed-out");
+
+    const overtaken = reasonOf(SESSION);
+    owner.accountId = "acct_2";
+    expect(await overtaken).toBe("identity-changed");
+  });
+});

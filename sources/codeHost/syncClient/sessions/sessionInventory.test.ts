@@ -1,0 +1,151 @@
+import { expect, test } from "vitest";
+import { seal } from "../testing/scriptedServer";
+import {
+  advance,
+  agentEvent,
+  agentText,
+  createTestSyncClient,
+  LIST,
+  PAGE,
+  REFRESH,
+  SESSION,
+  startTestSyncClient,
+} from "../testing/testSyncClient";
+
+test("the list is decrypted, and a session whose key does not open is listed as unreadable", async () => {
+  const { client, server, session, transcript } = await createTestSyncClient();
+  server.addSession(SESSION);
+  server.append(SESSION, agentText("**Done**"));
+  server.addSession("sess_key", { dataEncryptionKey: "not base64!" });
+  server.addSession("sess_metadata", { metadata: "not base64!", agentState: "nor this!" });
+  expect(await client.start()).toBe(true);
+  expect(session()).toMatchObject({ metadata: { title: SESSION }, lastMessagePreview: "Done" });
+  expect(session("sess_key")?.metadata).toBeNull();
+  expect(transcript("sess_key")?.loadState.status).toBe("unreadable");
+  expect(session("sess_metadata")).toMatchObject({ metadata: null, agentState: {} });
+});
+
+test("a malformed list fails the start and shows on the resource", async () => {
+  const { client, server, store } = await createTestSyncClient();
+  server.next(LIST, () => ({}));
+  const error = "Malformed server response: expected an array at 'sessions'.";
+  await expect(client.start()).rejects.toThrow(error);
+  expect(store.getSnapshot().resourceStates.sessions).toMatchObject({ status: "error", error });
+});
+
+test("the previews of a long list are read a few at a time", async () => {
+  const { client, server } = await createTestSyncClient();
+  const releases = Array.from({ length: 20 }, (_, index) => {
+    server.addSession(`sess_${index}`);
+    for (let row = 0; row < 9; row += 1) server.append(`sess_${index}`, agentEvent({ t: "usage" }));
+    return server.holdNext(PAGE);
+  });
+  const start = client.start();
+  await advance();
+  expect(server.received(PAGE)).toHaveLength(6);
+  for (const release of releases) release();
+  await start;
+  expect(server.received(PAGE)).toHaveLength(20);
+});
+
+test("a list that was under way undoes no deletion, creation or archiving", async () => {
+  const { client, server, hub, session, sessionIds } = await startTestSyncClient();
+  server.addSession("sess_deleted");
+  const release = server.holdNext(LIST);
+  const start = client.start();
+  await advance();
+  server.addSession("sess_new");
+  await hub.update({ t: "new-session", sid: "sess_new" });
+  await hub.update({ t: "delete-session", sid: "sess_deleted" });
+  await hub.update({ t: "update-session", id: SESSION, archived: true });
+  release();
+  await start;
+  expect(sessionIds()).toEqual([SESSION, "sess_new"]);
+  expect(session()?.archived).toBe(true);
+});
+
+test("a list keeps a newer preview and ends the open turn of an inactive session", async () => {
+  const { client, server, store, session } = await startTestSyncClient();
+  await client.sendMessage(SESSION, "hello");
+  await advance();
+  const old = { lastMessageAt: 1, lastMessages: [], active: false };
+  server.changeSession(SESSION, old);
+  await client.start();
+  expect(session()).toMatchObject({ lastMessagePreview: "hello", turnInFlight: false });
+
+  server.sessions.delete(SESSION);
+  await client.start();
+  expect(store.getSnapshot().sessionMessages.size).toBe(0);
+});
+
+test("refreshes during a running one share one follow-up", async () => {
+  const { client, server } = await startTestSyncClient();
+  const release = server.holdNext(REFRESH);
+  const first = client.refreshSession(SESSION);
+  await advance();
+  server.changeSession(SESSION, { metadata: seal({ title: "new" }), metadataVersion: 2 });
+  const later = Promise.all([
+    client.refreshSession(` ${SESSION} `),
+    client.refreshSession(SESSION),
+  ]);
+  release();
+  expect((await first)?.metadataVersion).toBe(1);
+  expect((await later).map((session) => session?.metadata?.title)).toEqual(["new", "new"]);
+  expect(server.received(REFRESH)).toHaveLength(2);
+});
+
+test("a session that is not found is read once more, unless the store held it", async () => {
+  const { client, server } = await startTestSyncClient();
+  const refresh = client.refreshSession("sess_2");
+  await advance(399);
+  server.addSession("sess_2");
+  await advance(1);
+  expect((await refresh)?.id).toBe("sess_2");
+
+  server.sessions.delete(SESSION);
+  await expect(client.refreshSession(SESSION)).rejects.toThrow("HTTP 404");
+  await expect(client.refreshSession("  ")).rejects.toThrow("requires a non-empty session id.");
+});
+
+test("neither a refresh under way nor late updates bring a deleted session back", async () => {
+  const { client, server, hub, store, deps } = await startTestSyncClient();
+  const release = server.holdNext(REFRESH);
+  const refresh = client.refreshSession(SESSION);
+  await advance();
+  await hub.update({ t: "delete-session", sid: SESSION });
+  release();
+  expect(await refresh).toBeNull();
+  await hub.update({ t: "update-session", id: SESSION, attention: "error" });
+  await hub.update({ t: "new-message", sid: SESSION });
+  await hub.update({ t: "new-session", sid: SESSION });
+  expect(store.getSnapshot().sessions.size + store.getSnapshot().sessionMessages.size).toBe(0);
+  expect(deps.onError).not.toHaveBeenCalled();
+});
+
+test.each([
+  { after: 10_000, lists: 1 },
+  { after: 16_000, lists: 2 },
+])("two id-less updates $after ms after a refresh read $lists lists", async ({ after, lists }) => {
+  const { client, server, hub, sessionIds } = await startTestSyncClient();
+  server.addSession("sess_own");
+  await client.refreshSession("sess_own");
+  await advance(after);
+  server.addSession("sess_other");
+  await hub.update({ t: "new-session" });
+  await hub.update({ t: "new-session" });
+  expect(server.received(LIST)).toHaveLength(lists);
+  expect(sessionIds()).toContain("sess_other");
+});
+
+test("id-less updates during a reconciliation make it read the list once more", async () => {
+  const { server, hub, sessionIds } = await startTestSyncClient();
+  const release = server.holdNext(LIST);
+  await hub.update({ t: "new-session" });
+  server.addSession("sess_2");
+  await hub.update({ t: "new-session" });
+  await hub.update({ t: "new-session" });
+  release();
+  await advance();
+  expect(server.received(LIST)).toHaveLength(2);
+  expect(sessionIds()).toEqual([SESSION, "sess_2"]);
+});

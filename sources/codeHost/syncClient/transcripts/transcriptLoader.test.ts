@@ -1,0 +1,151 @@
+import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
+import { expect, test } from "vitest";
+import {
+  advance,
+  agentEvent,
+  agentText,
+  createTestSyncClient,
+  PAGE,
+  SESSION,
+  startTestSyncClient,
+  userText,
+} from "../testing/testSyncClient";
+
+const FORCE = { force: true };
+
+test("a reload reads only newer rows, and an unforced load reads none", async () => {
+  const { client, server, texts, transcript, session } = await startTestSyncClient();
+  server.append(SESSION, userText("question"));
+  await client.loadMessages(SESSION);
+  expect(session()).toMatchObject({ thinking: true, turnInFlight: true });
+  server.append(SESSION, agentText("answer"));
+  await client.loadMessages(SESSION);
+  expect(texts()).toEqual(["question"]);
+  await client.loadMessages(SESSION, FORCE);
+  expect(texts()).toEqual(["question", "answer"]);
+  expect(session()).toMatchObject({ thinking: false, lastMessagePreview: "answer" });
+
+  const messages = transcript()?.messages;
+  await client.loadMessages(SESSION, FORCE);
+  expect(transcript()?.messages).toBe(messages);
+  const cursors = server.received(PAGE).map(({ line }) => /after_seq=(\d+)/.exec(line)?.[1]);
+  expect(cursors).toEqual(["0", "1", "2"]);
+});
+
+test("forced calls during a load lead to one more load, 800 ms after it", async () => {
+  const { client, server } = await startTestSyncClient();
+  const first = client.loadMessages(SESSION);
+  await Promise.all([1, 2, 3].map(() => client.loadMessages(SESSION, FORCE)));
+  await advance(799);
+  const duringGap = client.loadMessages(SESSION, FORCE);
+  expect(server.received(PAGE)).toHaveLength(1);
+  await advance(1);
+  await Promise.all([first, duringGap]);
+  expect(server.received(PAGE)).toHaveLength(2);
+});
+
+test("a failed load shows its error and runs no follow-up", async () => {
+  const { client, server, transcript } = await startTestSyncClient();
+  server.refuseNext(PAGE, 503);
+  const loads = [client.loadMessages(SESSION), client.loadMessages(SESSION, FORCE)];
+  for (const load of loads) await expect(load).rejects.toThrow("HTTP 503");
+  await advance(1000);
+  expect(transcript()?.loadState).toEqual({ status: "error", error: "HTTP 503" });
+  expect(server.received(PAGE)).toHaveLength(1);
+});
+
+test("a load before the account's key is open completes after the start", async () => {
+  const { client, server, texts, transcript } = await createTestSyncClient();
+  server.addSession(SESSION);
+  server.append(SESSION, agentText("hello"));
+  await client.loadMessages(SESSION);
+  expect(transcript()?.loadState.status).toBe("loading");
+  await client.start();
+  await advance();
+  expect(texts()).toEqual(["hello"]);
+});
+
+test("leaving during the first load drops it; coming back meanwhile still gets the transcript", async () => {
+  const { client, server, texts, transcript } = await startTestSyncClient();
+  server.append(SESSION, agentText("hello"));
+  const release = server.holdNext(PAGE);
+  const dropped = client.loadMessages(SESSION);
+  await advance();
+  expect(client.leaveSession(SESSION)).toBe(false);
+  const again = client.loadMessages(SESSION);
+  release();
+  await advance();
+  expect(transcript()).toBeUndefined();
+  await advance(800);
+  await Promise.all([dropped, again]);
+  expect(texts()).toEqual(["hello"]);
+});
+
+test("a follow-up does not run for a session that was deleted in the gap", async () => {
+  const { client, transcript } = await startTestSyncClient();
+  void client.loadMessages(SESSION);
+  await client.loadMessages(SESSION, FORCE);
+  client.forgetDeletedSession(SESSION);
+  await advance(800);
+  expect(transcript()).toBeUndefined();
+});
+
+test("a transcript that another writer dropped from the store is written again", async () => {
+  const { client, server, store, texts } = await startTestSyncClient();
+  server.append(SESSION, agentText("hello"));
+  await client.loadMessages(SESSION);
+  store.getSnapshot().setSessionArchived(SESSION, true);
+  await client.loadMessages(SESSION);
+  expect(texts()).toEqual(["hello"]);
+});
+
+test("a dismissed plan review does not ask for attention again after a reload", async () => {
+  const { client, server, store, session, transcript } = await startTestSyncClient();
+  const review = { t: "tool-call-start", call: "zoda:plan:1", name: "zoda_plan_review", args: {} };
+  server.append(SESSION, agentEvent(review));
+  await client.loadMessages(SESSION);
+  expect(session()?.attention).toBe("awaiting");
+  const messageId = transcript()?.messages[0]?.id ?? "";
+  expect(dismissPersistedZodaPlanReview(store.getSnapshot(), SESSION, messageId)).toBe(true);
+  server.append(SESSION, agentEvent({ t: "usage" }));
+  await client.loadMessages(SESSION, FORCE);
+  expect(session()?.attention).toBeNull();
+});
+
+test("an inactive session stays offline and lists the messages that no turn took up", async () => {
+  const { client, server, session } = await startTestSyncClient({ active: false });
+  server.append(SESSION, userText("anybody there?"));
+  await client.loadMessages(SESSION);
+  expect(session()).toMatchObject({
+    presence: 0,
+    turnInFlight: false,
+    undelivered: { kind: "resend", messages: [{ text: "anybody there?" }] },
+  });
+});
+
+test("beyond eight transcripts the least recently used goes, unless it is visible or thinking", async () => {
+  const { client, server, store } = await createTestSyncClient();
+  const ids = Array.from({ length: 10 }, (_, index) => `sess_${index}`);
+  for (const id of ids) server.addSession(id);
+  server.append("sess_1", userText("still running"));
+  await client.start();
+  client.markSessionVisible("sess_0");
+  for (const id of [...ids.slice(0, 8), "sess_2", ...ids.slice(8)]) await client.loadMessages(id);
+  const evicted = ids.filter((id) => !store.getSnapshot().sessionMessages.has(id));
+  expect(evicted).toEqual(["sess_3", "sess_4"]);
+});
+
+test.each([
+  { heardAgo: 40_000, expected: { thinking: false, attention: "error" } },
+  { heardAgo: 10_000, expected: { thinking: true, attention: null } },
+])("a turn without progress for 61 s whose runner was heard $heardAgo ms ago", async (turn) => {
+  const { client, server, hub, session } = await startTestSyncClient();
+  server.append(SESSION, userText("question"));
+  await client.loadMessages(SESSION);
+  await advance(61_000 - turn.heardAgo);
+  // The server's clock is far behind ours, which must not make the runner look silent.
+  await hub.ephemeral({ type: "activity", id: SESSION, active: true, thinking: true, activeAt: 1 });
+  await advance(turn.heardAgo);
+  await client.loadMessages(SESSION, FORCE);
+  expect(session()).toMatchObject(turn.expected);
+});
