@@ -1,5 +1,6 @@
 /** The public surface of the chat package. Modules inside the package import each other directly. */
 export * from "@zanvo/zoda/agentTools/agentToolsIndex";
+export * from "./composer/composerIndex";
 export * from "./displayItems/buildDisplayItems";
 export {
   AgentDisplayItemRenderer,
@@ -7,7 +8,9 @@ export {
   type AgentMessageRenderArgs,
 } from "./displayItems/displayItemRenderer";
 export type * from "./displayItems/displayItemTypes";
+export { isDisplayGroup, isTurnWork } from "./displayItems/displayItemTypes";
 export * from "./displayItems/itemState";
+export { isAgentOutput, turnWorkLeadMessage } from "./displayItems/itemTraits";
 export type * from "./markdown/markdownTypes";
 export * from "./markdown/parseMarkdown";
 export * from "./markdown/spans";

@@ -31,16 +31,20 @@ export function computeChromePickerLayout(placement: ChromePickerPlacement): Chr
     width: target === "permission" && placement.shrinkWrapPermission ? undefined : maxWidth,
     left: Math.max(MARGIN, Math.min(anchor?.x ?? MARGIN, screenWidth - maxWidth - MARGIN)),
   };
-  const fit = (available: number) => Math.min(size.height, Math.max(MIN_HEIGHT, available));
+  const limitHeight = (available: number) => Math.min(size.height, Math.max(MIN_HEIGHT, available));
 
   if (!anchor) {
-    return { ...horizontal, bottom: UNANCHORED_BOTTOM, maxHeight: fit(screenHeight - MIN_HEIGHT) };
+    return {
+      ...horizontal,
+      bottom: UNANCHORED_BOTTOM,
+      maxHeight: limitHeight(screenHeight - MIN_HEIGHT),
+    };
   }
   if (anchor.y + (anchor.height ?? 0) / 2 >= screenHeight * OPENS_BELOW_SHARE) {
     const bottom = Math.max(MARGIN, screenHeight - anchor.y + MARGIN);
-    return { ...horizontal, bottom, maxHeight: fit(anchor.y - 2 * MARGIN) };
+    return { ...horizontal, bottom, maxHeight: limitHeight(anchor.y - 2 * MARGIN) };
   }
   const below = anchor.y + (anchor.height || ASSUMED_PILL_HEIGHT) + MARGIN;
   const top = Math.max(MARGIN, Math.min(below, screenHeight - MIN_HEIGHT));
-  return { ...horizontal, top, maxHeight: fit(screenHeight - below - MARGIN) };
+  return { ...horizontal, top, maxHeight: limitHeight(screenHeight - below - MARGIN) };
 }
