@@ -1,5 +1,6 @@
 import { type DecryptedSessionMessage, Encryption } from "@zanvo/sync";
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { median, milliseconds } from "./support/timing";
 
 const MESSAGES = 1000;
 const TEXT_LENGTH = 2000;
@@ -75,12 +76,6 @@ interface Comparison {
   readonly client: number;
 }
 
-async function milliseconds(work: () => Promise<void>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
 function result(name: string, batches: readonly Comparison[]) {
   const wholeTime = (side: keyof Comparison): string =>
     (median(batches.map((batch) => batch[side])) * (MESSAGES / BATCH)).toFixed(0);
@@ -89,8 +84,4 @@ function result(name: string, batches: readonly Comparison[]) {
     ratio: median(batches.map(({ bare, client }) => bare / client)),
     detail: `${MESSAGES} of 2 KB in ${wholeTime("client")} ms, bare AES-256-GCM ${wholeTime("bare")} ms`,
   };
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((left, right) => left - right)[values.length >> 1] ?? Number.NaN;
 }

@@ -1,0 +1,122 @@
+/** The sync client from fetched pages to the store, with real encryption and no network. */
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import {
+  DATA_KEY,
+  type EncryptedSession,
+  encryptSession,
+  startClient,
+} from "./support/encryptedSessions";
+import { median, milliseconds } from "./support/timing";
+
+const ROUNDS = 3;
+/** One whole turn, so that every kind of row is the new one once. */
+const NEW_ROWS = 20;
+const ROWS_PER_VISITED_SESSION = 400;
+const IV_END = 13;
+
+type Measurement = "bare" | "small" | "medium" | "large" | "oneRow";
+
+export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
+  // First, so that no garbage of the other measurements is counted into its baseline.
+  const heap = await heapGrowth();
+  const small = await encryptSession("small", 5000);
+  const medium = await encryptSession("medium", 10_000);
+  const large = await encryptSession("large", 50_000);
+  await loadWhole(small);
+
+  const rounds: Record<Measurement, number>[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    rounds.push({
+      bare: await decryptAndParse(medium),
+      medium: await loadWhole(medium),
+      oneRow: await loadRowByRow(medium),
+      small: await loadWhole(small),
+      large: await loadWhole(large),
+    });
+  }
+  const compare = (name: string, top: Measurement, bottom: Measurement) => {
+    const time = (side: Measurement) => median(rounds.map((round) => round[side])).toFixed(0);
+    const ratio = median(rounds.map((round) => round[top] / round[bottom]));
+    return { name, ratio, detail: `${time(top)} ms against ${time(bottom)} ms` };
+  };
+  return [
+    compare(
+      "transcript of 10,000 rows, bare decrypting against loading; aim 0.5 or more",
+      "bare",
+      "medium",
+    ),
+    compare("transcript of 50,000 rows against 5,000; aim 12 or less", "large", "small"),
+    compare("one new row on 10,000 against loading them; aim 0.1 or less", "oneRow", "medium"),
+    heap,
+  ];
+}
+
+async function decryptAndParse({ rows }: EncryptedSession): Promise<number> {
+  const key = await crypto.subtle.importKey("raw", DATA_KEY, "AES-GCM", false, ["decrypt"]);
+  const decoder = new TextDecoder();
+  const records: unknown[] = [];
+  return milliseconds(async () => {
+    for (const { content } of rows) {
+      const sealed = Buffer.from(content.c, "base64");
+      const algorithm = { name: "AES-GCM", iv: sealed.subarray(1, IV_END) };
+      const plaintext = await crypto.subtle.decrypt(algorithm, key, sealed.subarray(IV_END));
+      records.push(JSON.parse(decoder.decode(plaintext)));
+    }
+  });
+}
+
+async function loadWhole(session: EncryptedSession): Promise<number> {
+  const { client, rowsInStore } = await startClient([session]);
+  const time = await milliseconds(() => client.loadMessages(session.id));
+  if (rowsInStore(session.id) !== session.rows.length) throw new Error("Rows were lost.");
+  return time;
+}
+
+/** The mean time of a reload that finds one new row. */
+async function loadRowByRow(session: EncryptedSession): Promise<number> {
+  const { client, server, rowsInStore } = await startClient([session]);
+  server.rowLimit = session.rows.length - NEW_ROWS;
+  await client.loadMessages(session.id);
+  const time = await milliseconds(async () => {
+    while (server.rowLimit < session.rows.length) {
+      server.rowLimit += 1;
+      await client.loadMessages(session.id, { force: true });
+    }
+  });
+  if (rowsInStore(session.id) !== session.rows.length) throw new Error("Rows were lost.");
+  return time / NEW_ROWS;
+}
+
+/** Counts only what the client holds, not the process or the server's rows. */
+async function heapGrowth() {
+  const sessions = [];
+  for (let index = 0; index < 200; index += 1) {
+    sessions.push(await encryptSession(`visited${index}`, ROWS_PER_VISITED_SESSION));
+  }
+  const before = liveHeapMegabytes();
+  const { client, server } = await startClient(sessions);
+  server.copy = true;
+  const heapAfterVisiting = async (visited: readonly EncryptedSession[]): Promise<number> => {
+    for (const { id } of visited) {
+      client.markSessionVisible(id);
+      await client.loadMessages(id);
+      client.leaveSession(id);
+    }
+    return liveHeapMegabytes() - before;
+  };
+  const after20 = await heapAfterVisiting(sessions.slice(0, 20));
+  const after200 = await heapAfterVisiting(sessions.slice(20));
+  client.stop();
+  return {
+    name: "heap after visiting 200 sessions against 20; aim 1.5 or less",
+    ratio: after200 / after20,
+    detail: `${after200.toFixed(1)} MB against ${after20.toFixed(1)} MB`,
+  };
+}
+
+function liveHeapMegabytes(): number {
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc(); gc()");
+  return process.memoryUsage().heapUsed / 1e6;
+}
