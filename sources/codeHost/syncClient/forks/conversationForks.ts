@@ -1,5 +1,6 @@
 import { asRecord } from "@zanvo/zoda/lib/records";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
+import { hasUnicodeContent } from "@zanvo/zoda/projection/messages/unicodeWhitespace";
 import type {
   ConversationForkResult,
   ForkConversationOptions,
@@ -12,8 +13,6 @@ import { type ForkAction, forkStep, type PreparedFork, prepareFork } from "./for
 import { readableForkArtifactRequestError } from "./forkRequestErrors";
 
 const MAX_FORK_ATTEMPTS = 8;
-/** Unicode White_Space, which unlike `trim` includes U+0085 and excludes U+FEFF. */
-const NOT_BLANK = /[^\t-\r \u0085\u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000]/;
 
 /** A retry sends the prepared request again, byte for byte. Once confirmed, only the result is kept. */
 type ForkAttempt = { readonly seq: number } & (
@@ -41,7 +40,7 @@ export class ConversationForks {
     sessionId: string,
     { operationId, messageSeq }: ForkConversationOptions,
   ): Promise<ConversationForkResult> {
-    if (!NOT_BLANK.test(operationId) || !isPositiveInteger(messageSeq)) {
+    if (!hasUnicodeContent(operationId) || !isPositiveInteger(messageSeq)) {
       throw new Error("A persisted message is required.");
     }
     const { forkOwner: owner, forkRequests, forkAttempts } = this.currentForks();

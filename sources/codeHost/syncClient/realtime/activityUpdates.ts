@@ -1,10 +1,11 @@
 import { nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { timestampOr } from "@zanvo/zoda/lib/time";
+import { NO_OPEN_TURN } from "@zanvo/zoda/projection/turns/turnState";
 import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
-import { CLOSED_TURN, type TurnLiveness } from "../transcripts/turnLiveness";
+import type { TurnLiveness } from "../transcripts/turnLiveness";
 import {
   emitStandaloneSyncFileSystemChange,
   emitStandaloneSyncPtyEvent,
@@ -123,7 +124,7 @@ export class ActivityUpdates {
 function activityPatch(session: Session, active: boolean, event: UnknownRecord): SessionRow {
   const at = timestampOr(event.activeAt, Date.now());
   const times = { id: session.id, active, activeAt: at, updatedAt: at };
-  if (!active) return { ...times, ...CLOSED_TURN, presence: 0 };
+  if (!active) return { ...times, ...NO_OPEN_TURN, presence: 0 };
 
   const thinking = event.thinking === true;
   return {

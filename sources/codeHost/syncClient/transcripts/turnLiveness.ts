@@ -1,17 +1,10 @@
+import { NO_OPEN_TURN } from "@zanvo/zoda/projection/turns/turnState";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import { logStandaloneSyncDebug } from "../syncDebug";
 
 export const STALLED_TURN_FORCE_CLOSE_MS = 60_000;
 export const RUNNER_ACTIVITY_FRESH_MS = 30_000;
-
-export const CLOSED_TURN = {
-  thinking: false,
-  thinkingAt: 0,
-  turnInFlight: false,
-  turnInFlightAt: 0,
-  activeTurnModel: null,
-} as const;
 
 export function hasOpenTurn(session: Session | undefined): boolean {
   return Boolean(session?.thinking || session?.turnInFlight);
@@ -74,7 +67,7 @@ export class TurnLiveness {
 
   closeTurn(sessionId: string, outcome: Partial<Session> = {}): void {
     this.stopWatch(sessionId);
-    this.core.applySessionUpdates([{ ...outcome, id: sessionId, ...CLOSED_TURN }]);
+    this.core.applySessionUpdates([{ ...outcome, id: sessionId, ...NO_OPEN_TURN }]);
     this.core.clearStreamingText(sessionId);
   }
 }
