@@ -1,5 +1,6 @@
 import { raceWithSignal } from "./abort";
 import { joinBytes } from "./bytes";
+import { parseJson } from "./records";
 
 /** HTTP gives these no body, and the platform refuses to make such a response with one. */
 export const STATUSES_WITHOUT_BODY: readonly number[] = [204, 205, 304];
@@ -39,4 +40,36 @@ export async function readBoundedBytes(
     // After the end of the stream this does nothing.
     reader.cancel().catch(() => undefined);
   }
+}
+
+/** Like `readBoundedBytes`, but a declared length above the limit is refused before any byte is read. */
+export async function readBytesWithin(
+  response: Response,
+  maximum: number,
+  signal?: AbortSignal,
+): Promise<Uint8Array<ArrayBuffer> | null> {
+  const declared = Number(response.headers.get("content-length"));
+  if (Number.isFinite(declared) && declared > maximum) {
+    response.body?.cancel().catch(() => undefined);
+    return null;
+  }
+  return readBoundedBytes(response, maximum, { signal });
+}
+
+export type BoundedJson =
+  | { readonly outcome: "parsed"; readonly value: unknown }
+  | { readonly outcome: "oversized" | "no-body" | "malformed" };
+
+/** Reads a JSON body of at most `maximum` bytes. Each caller has its own error for each outcome. */
+export async function readJsonWithin(
+  response: Response,
+  maximum: number,
+  signal?: AbortSignal,
+): Promise<BoundedJson> {
+  const bytes = await readBytesWithin(response, maximum, signal);
+  if (!bytes) return { outcome: "oversized" };
+  // The phone's own Response class has no stream even when it has content.
+  if (!response.body && bytes.length === 0) return { outcome: "no-body" };
+  const value = parseJson(new TextDecoder().decode(bytes));
+  return value === undefined ? { outcome: "malformed" } : { outcome: "parsed", value };
 }
