@@ -59,16 +59,21 @@ export function responseFailure(answer: RefusedAnswer): HttpResponseError {
   if (status === 503 && (zoda === BUSY_CODE || answer.retryAfter !== null)) {
     return new HttpResponseError(status, zoda, SERVER_BUSY_MESSAGE, runtimeDependency);
   }
-  // Connections of HTTP/2 and later carry no status text.
-  const summary = `${status} ${answer.statusText}`.trimEnd();
-  const detail = safeServerErrorDetail(text);
   return new HttpResponseError(
     status,
     zoda,
-    detail ? `${summary}: ${detail}` : summary,
+    httpFailureMessage(status, answer.statusText, text),
     runtimeDependency,
     workspaceConflictContext(body),
   );
+}
+
+/** The status, followed by the body's detail when it has one that is safe to show. */
+export function httpFailureMessage(status: number, statusText: string, bodyText: string): string {
+  // Connections of HTTP/2 and later carry no status text.
+  const summary = `${status} ${statusText}`.trimEnd();
+  const detail = safeServerErrorDetail(bodyText);
+  return detail ? `${summary}: ${detail}` : summary;
 }
 
 /** What an answer's body says about its failure, or "" when that is nothing to show to a person. */
