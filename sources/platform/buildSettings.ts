@@ -32,6 +32,9 @@ export const buildSettings = {
     text(process.env.EXPO_PUBLIC_ZANVO_PACKAGES_ORIGIN) ?? "https://packages.zanvo.example",
   webFontService:
     text(process.env.EXPO_PUBLIC_ZANVO_WEB_FONT_SERVICE) ?? "https://fonts.zanvo.example",
+  /** Serves OpenRouter's sign-in page and its key exchange. */
+  openRouterOrigin:
+    text(process.env.EXPO_PUBLIC_ZANVO_OPENROUTER_ORIGIN) ?? "https://openrouter.example",
 
   /** Milliseconds before a loading state shows; the controls have their own default. */
   loadingRevealDelay: text(process.env.EXPO_PUBLIC_ZANVO_LOADING_REVEAL_DELAY),
