@@ -1,11 +1,21 @@
-import { randomBytes, randomUUID } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import * as v from "valibot";
-import { createProofChecker } from "./proofs";
+import {
+  AccountRegistry,
+  type AuthenticatedDevice,
+  type DeviceEnrolment,
+  deviceKeysSchema,
+  recoveryClaimSchema,
+  recoverySchema,
+  text,
+} from "./accountRegistry";
+import { browserAccountRoutes } from "./browser/browserAccountRoutes";
+import { BrowserSessions } from "./browser/browserSessions";
+import { Refusal, type Routes, readBody } from "./refusal";
 import type { Service } from "./serve";
 
 const NATIVE_ACCOUNT_CREATION_TAG = "zanvo-native-account-creation-v3";
 const NATIVE_ACCOUNT_RECOVERY_TAG = "zanvo-native-account-recovery-v3";
-const RECOVERY_BUNDLE_STATEMENT_TAG = "zanvo-recovery-bundle-request-v3";
 
 export interface AccountServerOptions {
   readonly serverIdentity?: string;
@@ -15,57 +25,29 @@ export interface AccountServerOptions {
   readonly capabilities?: () => object;
 }
 
-/** Who sent a request, as its token and its proof of possession show. */
-export interface AuthenticatedDevice {
-  readonly accountId: string;
-  readonly deviceId: string;
-}
-
-export interface DeviceEnrolment {
-  readonly accountId: string;
-  /** Standard base64 of the device's Ed25519 key, by which it opens its sessions. */
-  readonly signingPublicKey: string;
-}
-
 export interface AccountServer extends Service {
   readonly serverIdentity: string;
-  /** Null unless the request carries a living access token and a fresh proof of its key. */
+  /**
+   * Null unless the request proves its sender: a phone by its access token and a fresh proof of its key,
+   * a browser by its worker's signature. That is checked in `fetch`, so list this service first.
+   */
   authenticate(request: Request): AuthenticatedDevice | null;
   /** Lets a paired device in. Returns its device id. */
   enrolDevice(enrolment: DeviceEnrolment): string;
-}
-
-interface Account {
-  readonly accountId: string;
-  readonly accountName: string;
-  readonly recovery: v.InferOutput<typeof recoverySchema>;
+  /** Lets every browser session expire. */
+  endBrowserSessions(): void;
 }
 
 interface Session extends AuthenticatedDevice {
   readonly dpopPublicKey: string;
 }
 
-interface Challenge {
-  readonly account: Account;
-  readonly challenge: string;
-  proven: boolean;
-}
-
-const text = v.pipe(v.string(), v.nonEmpty());
-
-const recoverySchema = v.object({
-  recoveryCredentialId: text,
-  recoveryPublicKey: text,
-  recoveryVersion: v.literal(3),
-  recoveryBundle: v.object({ format: text, nonce: text, ciphertext: text }),
-});
 const clientSchema = v.object({
   signature: text,
   product: v.literal("zanvo-code"),
   label: text,
   dpopPublicKey: text,
 });
-const deviceKeysSchema = v.object({ signingPublicKey: text, keyExchangePublicKey: text });
 const creationSchema = v.object({
   accountName: text,
   timestampMs: v.number(),
@@ -73,12 +55,8 @@ const creationSchema = v.object({
   ...deviceKeysSchema.entries,
   ...clientSchema.entries,
 });
-const challengeSchema = v.object({ accountName: text, recoveryPublicKey: text });
-const bundleSchema = v.object({ challengeId: text, signature: text });
 const completionSchema = v.object({
-  accountId: text,
-  recoveryCredentialId: text,
-  challengeId: text,
+  ...recoveryClaimSchema.entries,
   ...deviceKeysSchema.entries,
   ...clientSchema.entries,
 });
@@ -89,31 +67,14 @@ const sessionSchema = v.object({
 });
 const refreshSchema = v.object({ refreshToken: text });
 
-class Refusal extends Error {
-  constructor(
-    readonly status: number,
-    readonly code: string,
-    message: string,
-  ) {
-    super(message);
-  }
-}
-
 /** The account server of the local platform. It knows accounts only as long as it runs. */
 export function createAccountServer(options: AccountServerOptions = {}): AccountServer {
   const { serverIdentity = "local-platform", accessTokenSeconds = 900 } = options;
-  const proofs = createProofChecker();
-  const accounts = new Map<string, Account>();
-  const devices = new Map<string, AuthenticatedDevice>();
-  const challenges = new Map<string, Challenge>();
+  const registry = new AccountRegistry(serverIdentity);
+  const { proofs } = registry;
+  const browserSessions = new BrowserSessions(registry);
   const accessTokens = new Map<string, { readonly session: Session; readonly endsAt: number }>();
   const refreshTokens = new Map<string, { readonly session: Session; spent: boolean }>();
-
-  function enrolDevice({ accountId, signingPublicKey }: DeviceEnrolment): string {
-    const deviceId = `dev_${randomUUID()}`;
-    devices.set(signingPublicKey, { accountId, deviceId });
-    return deviceId;
-  }
 
   function issueTokens(session: Session): object {
     const accessToken = randomBytes(32).toString("base64url");
@@ -124,13 +85,15 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
   }
 
   function openSession(publicKey: string, dpopPublicKey: string): object {
-    const device = devices.get(publicKey);
+    const device = registry.deviceOf(publicKey);
     if (!device) throw new Refusal(401, "unknown_device", "This device is not enrolled.");
     const session = { ...device, dpopPublicKey };
     return { ...device, principalId: device.deviceId, ...issueTokens(session) };
   }
 
   function authenticate(request: Request): AuthenticatedDevice | null {
+    const browser = browserSessions.senderOf(request);
+    if (browser) return browser;
     const token = /^DPoP (\S+)$/.exec(request.headers.get("Authorization") ?? "")?.[1] ?? "";
     const access = accessTokens.get(token);
     if (!access || access.endsAt <= Date.now()) return null;
@@ -145,18 +108,9 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
     return device;
   }
 
-  function requireStatement(statement: Parameters<typeof proofs.refuseStatement>[0]): void {
-    const reason = proofs.refuseStatement(statement);
-    if (reason) throw new Refusal(401, "invalid_signature", `The request carries ${reason}.`);
-  }
+  const routes: Routes = {
+    ...browserAccountRoutes(registry, browserSessions),
 
-  function requireChallenge(challengeId: string): Challenge {
-    const challenge = challenges.get(challengeId);
-    if (!challenge) throw new Refusal(410, "unknown_challenge", "This recovery has expired.");
-    return challenge;
-  }
-
-  const routes: Record<string, (request: Request) => Promise<object> | object> = {
     "GET /v3/capabilities": () => ({
       serverIdentity,
       protocolVersions: [3],
@@ -168,7 +122,7 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
 
     "POST /v3/auth/native/accounts": async (request) => {
       const body = await readBody(request, creationSchema);
-      requireStatement({
+      registry.requireStatement({
         ...body,
         publicKey: body.signingPublicKey,
         lines: [
@@ -183,68 +137,28 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
           body.dpopPublicKey,
         ],
       });
-      const accountId = `acct_${randomUUID()}`;
-      const recovery = v.parse(recoverySchema, body);
-      accounts.set(accountId, { accountId, accountName: body.accountName, recovery });
-      enrolDevice({ accountId, signingPublicKey: body.signingPublicKey });
+      const accountId = registry.createAccount(body.accountName, body);
+      registry.enrolDevice({ accountId, signingPublicKey: body.signingPublicKey });
       return openSession(body.signingPublicKey, body.dpopPublicKey);
     },
 
-    "POST /v3/auth/native/recovery/challenges": async (request) => {
-      const { accountName, recoveryPublicKey } = await readBody(request, challengeSchema);
-      const account = [...accounts.values()].find(
-        (candidate) =>
-          candidate.recovery.recoveryPublicKey === recoveryPublicKey &&
-          looseName(candidate.accountName) === looseName(accountName),
-      );
-      if (!account) {
-        throw new Refusal(404, "unknown_account", "No account fits this name and recovery key.");
-      }
-      const challengeId = randomUUID();
-      const challenge = randomBytes(32).toString("base64url");
-      challenges.set(challengeId, { account, challenge, proven: false });
-      return { challengeId, challenge };
-    },
-
-    "POST /v3/auth/native/recovery/bundle": async (request) => {
-      const { challengeId, signature } = await readBody(request, bundleSchema);
-      const pending = requireChallenge(challengeId);
-      const { accountId, accountName, recovery } = pending.account;
-      requireStatement({
-        signature,
-        publicKey: recovery.recoveryPublicKey,
-        lines: [RECOVERY_BUNDLE_STATEMENT_TAG, serverIdentity, challengeId, pending.challenge],
-      });
-      pending.proven = true;
-      const { recoveryCredentialId, recoveryVersion, recoveryBundle } = recovery;
-      return { accountId, accountName, recoveryCredentialId, recoveryVersion, recoveryBundle };
-    },
+    "POST /v3/auth/native/recovery/challenges": (request) => registry.startRecovery(request),
+    "POST /v3/auth/native/recovery/bundle": (request) => registry.releaseRecoveryBundle(request),
 
     "POST /v3/auth/native/recovery/complete": async (request) => {
       const body = await readBody(request, completionSchema);
-      const { account, challenge, proven } = requireChallenge(body.challengeId);
-      const { accountId, recovery } = account;
-      const isForAccount =
-        body.accountId === accountId && body.recoveryCredentialId === recovery.recoveryCredentialId;
-      if (!proven || !isForAccount) {
-        throw new Refusal(403, "recovery_not_proven", "This recovery was not proven.");
-      }
-      requireStatement({
-        signature: body.signature,
-        publicKey: recovery.recoveryPublicKey,
-        lines: [
-          NATIVE_ACCOUNT_RECOVERY_TAG,
-          accountId,
-          recovery.recoveryCredentialId,
-          body.challengeId,
-          challenge,
-          body.signingPublicKey,
-          body.keyExchangePublicKey,
-          body.dpopPublicKey,
-        ],
-      });
-      challenges.delete(body.challengeId);
-      enrolDevice({ accountId, signingPublicKey: body.signingPublicKey });
+      const { accountId } = body;
+      registry.completeRecovery(body, body.signature, (challenge) => [
+        NATIVE_ACCOUNT_RECOVERY_TAG,
+        accountId,
+        body.recoveryCredentialId,
+        body.challengeId,
+        challenge,
+        body.signingPublicKey,
+        body.keyExchangePublicKey,
+        body.dpopPublicKey,
+      ]);
+      registry.enrolDevice({ accountId, signingPublicKey: body.signingPublicKey });
       return openSession(body.signingPublicKey, body.dpopPublicKey);
     },
 
@@ -264,7 +178,7 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
 
     "POST /v3/auth/native/sessions": async (request) => {
       const body = await readBody(request, sessionSchema);
-      requireStatement({
+      registry.requireStatement({
         ...body,
         lines: [body.product, body.timestampMs, body.publicKey, body.dpopPublicKey],
       });
@@ -281,7 +195,7 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
       return {
         authSchema: 3,
         accountId,
-        account: { displayName: accounts.get(accountId)?.accountName },
+        account: { displayName: registry.accountName(accountId) },
         machines: [],
         workspaces: [],
         sessions: [],
@@ -293,12 +207,13 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
   return {
     serverIdentity,
     authenticate,
-    enrolDevice,
+    enrolDevice: (enrolment) => registry.enrolDevice(enrolment),
+    endBrowserSessions: () => browserSessions.end(),
     async fetch(request) {
       const route = routes[`${request.method} ${new URL(request.url).pathname}`];
-      if (!route) return null;
       try {
-        return Response.json(await route(request));
+        await browserSessions.verify(request);
+        return route ? Response.json(await route(request)) : null;
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         const { status, code, message } = error;
@@ -306,18 +221,4 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
       }
     },
   };
-}
-
-async function readBody<Schema extends v.GenericSchema>(
-  request: Request,
-  schema: Schema,
-): Promise<v.InferOutput<Schema>> {
-  const body = v.safeParse(schema, await request.json().catch(() => null));
-  if (!body.success) throw new Refusal(400, "invalid_request", "The request is incomplete.");
-  return body.output;
-}
-
-/** People type their account's name with other blanks and capitals. */
-function looseName(name: string): string {
-  return name.trim().replace(/\s+/g, " ").toLowerCase();
 }
