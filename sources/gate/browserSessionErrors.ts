@@ -1,0 +1,17 @@
+/** The server's refusals reach a window through the worker as plain text, so these match on wording. */
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
+
+const SESSION_REFUSED =
+  /browser session (?:proof is invalid|proof has already been used|(?:is )?invalid or expired)|browser sign-in failed/i;
+const DEVICE_UNKNOWN =
+  /browser profile is not enrolled|client_enrollment_required|client principal is not bound/i;
+
+/** A fresh sign-in of the same account may cure it. */
+export function isRecoverableBrowserSessionError(failure: unknown): boolean {
+  return SESSION_REFUSED.test(messageOf(failure ?? ""));
+}
+
+/** The server no longer accepts the profile's keys. */
+export function isOrphanedBrowserProfileError(failure: unknown): boolean {
+  return isRecoverableBrowserSessionError(failure) || DEVICE_UNKNOWN.test(messageOf(failure ?? ""));
+}

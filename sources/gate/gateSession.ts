@@ -1,0 +1,144 @@
+/** What the gate's flows share for the lifetime of one profile vault. */
+import type { WebAccountSessionAgent } from "@zanvo/zoda/accountAgent/webAccountSessionAgent";
+import type {
+  AccountLockReason,
+  AccountSessionSnapshot,
+  UnlockedAccountMaterial,
+} from "@zanvo/zoda/accountAgent/workerProtocol";
+import { discoverAuthV3Capabilities } from "@zanvo/zoda/authV3/account/capabilityDiscovery";
+import type {
+  BrowserProfileHeader,
+  BrowserProfileVault,
+} from "@zanvo/zoda/browserVault/profileTypes";
+import { forgetOnboardingComplete, rememberTabProfile } from "./gateMemory";
+import type { GateStore } from "./gateStore";
+import type { AuthGateIntent, GateOptions } from "./gateTypes";
+import {
+  type ServerProfileSelection,
+  selectServerProfiles,
+  snapshotMatchesProfile,
+} from "./initialProfileRoute";
+import { inspectProfilesForRotatedServerIdentity } from "./profileIdentityInspection";
+import { type RuntimeCallbacks, RuntimeKeeper } from "./runtimeKeeper";
+
+const DELIBERATE_LOCKS: readonly AccountLockReason[] = [
+  "manual",
+  "account-transition",
+  "account-follow",
+];
+
+export class GateSession {
+  readonly runtimes: RuntimeKeeper;
+  /** While set, a "ready" from the worker does not open the account in this window. */
+  hold = true;
+  /** Published snapshots are ignored until the boot has chosen a view. */
+  bootSettled = false;
+  /** Set when the gate has unmounted or changed its vault. Flows check it after each wait. */
+  cancelled = false;
+  pendingIntent: AuthGateIntent | null = null;
+  /** A lock that the person asked for and the worker has not confirmed. */
+  failedLock: AccountLockReason | null = null;
+  /** Profiles whose keys the server refused. Connecting the account again may replace them. */
+  readonly orphanedProfileIds = new Set<string>();
+
+  constructor(
+    readonly agent: WebAccountSessionAgent,
+    readonly vault: BrowserProfileVault,
+    readonly store: GateStore,
+    readonly expectedServerUrl: string,
+    readonly options: () => GateOptions,
+    callbacks: RuntimeCallbacks,
+  ) {
+    this.runtimes = new RuntimeKeeper(agent, store, options, callbacks);
+  }
+
+  cancel(): void {
+    this.cancelled = true;
+    this.runtimes.cancelOpening();
+    this.runtimes.drop();
+  }
+
+  /** Throws when profiles are stored and their server cannot be reached. */
+  async refreshProfiles(): Promise<void> {
+    const { profiles } = await inspectProfilesForRotatedServerIdentity(
+      await this.vault.listProfiles(),
+      discoverAuthV3Capabilities,
+      { expectedServerUrl: this.expectedServerUrl },
+    );
+    if (!this.cancelled) this.store.setProfiles(profiles);
+  }
+
+  serverProfiles(activeProfileId?: string | null): ServerProfileSelection<BrowserProfileHeader> {
+    return selectServerProfiles(this.store.state.profiles, this.expectedServerUrl, activeProfileId);
+  }
+
+  /** Only among the profiles of the configured server. */
+  findProfile(profileId: string | null): BrowserProfileHeader | undefined {
+    return this.serverProfiles().currentProfiles.find((each) => each.profileId === profileId);
+  }
+
+  /** The profile of the configured server that the worker has ready. */
+  profileOf(snapshot: AccountSessionSnapshot): BrowserProfileHeader | undefined {
+    return this.serverProfiles().currentProfiles.find((profile) =>
+      snapshotMatchesProfile(snapshot, profile),
+    );
+  }
+
+  /** The chooser, or the welcome page when nothing is stored. */
+  showAccounts(): void {
+    const { active, route } = this.serverProfiles();
+    this.store.select(active);
+    this.store.show(route === "no-profiles" ? "no-profiles" : "chooser");
+  }
+
+  showLocked(profile: BrowserProfileHeader): void {
+    this.hold = true;
+    this.store.select(profile);
+    this.store.show("locked");
+  }
+
+  showFailure(failure: unknown): void {
+    if (!this.cancelled) this.store.showFailure(failure);
+  }
+
+  /** Resolves to false when the opening was overtaken. */
+  async openReadyRuntime(
+    snapshot: AccountSessionSnapshot,
+    material?: UnlockedAccountMaterial,
+  ): Promise<boolean> {
+    if (this.cancelled) return false;
+    if (snapshot.state === "ready") {
+      this.hold = false;
+      this.failedLock = null;
+    }
+    return this.runtimes.open(snapshot, material);
+  }
+
+  lockAccountSession(reason: AccountLockReason): Promise<void> {
+    this.hold = true;
+    const isDeliberate = DELIBERATE_LOCKS.includes(reason);
+    if (isDeliberate) rememberTabProfile(null);
+    if (isDeliberate || reason === "stale-profile-prune") forgetOnboardingComplete();
+    return lockWithWorkflowCreatorRevocation(
+      async () => this.runtimes.runtime?.revokeWorkflowCreatorActivations(),
+      () => this.agent.lock(reason),
+    );
+  }
+
+  /** Cleans up after another failure, which is the one worth reporting. */
+  async lockQuietly(reason: AccountLockReason): Promise<void> {
+    await this.lockAccountSession(reason).catch(() => undefined);
+  }
+}
+
+/** Revokes while the account can still sign requests, then locks whatever came of that. */
+export async function lockWithWorkflowCreatorRevocation(
+  revoke: () => Promise<void>,
+  lock: () => Promise<void>,
+): Promise<void> {
+  try {
+    await revoke();
+  } finally {
+    await lock();
+  }
+}

@@ -1,0 +1,165 @@
+/** Opens a stored profile: vault, then worker, then runtime, with one more attempt where that can help. */
+import {
+  isAccountSessionTransportError,
+  isTimeoutLikeError,
+} from "@zanvo/zoda/accountAgent/agentErrors";
+import {
+  describeKeyOperationFailure,
+  formatUnlockAttempts,
+  logKeyOperationFailure,
+  readableUnlockFailure,
+  type UnlockAttemptOutcome,
+} from "@zanvo/zoda/accountAgent/keyOperationFailure";
+import { parseLocalRuntimeFailure } from "@zanvo/zoda/accountAgent/localRuntimeFailure";
+import {
+  LOCAL_RUNTIME_STARTING_LABEL,
+  runWithLocalRuntimeStartupRetry,
+} from "@zanvo/zoda/accountAgent/startupRetries";
+import type {
+  AccountSessionSnapshot,
+  UnlockedAccountMaterial,
+} from "@zanvo/zoda/accountAgent/workerProtocol";
+import type {
+  BrowserProfileHeader,
+  UnlockedBrowserProfile,
+} from "@zanvo/zoda/browserVault/profileTypes";
+import { isServerUnreachedError, messageOf } from "./authGateFailure";
+import {
+  isOrphanedBrowserProfileError,
+  isRecoverableBrowserSessionError,
+} from "./browserSessionErrors";
+import { announceDeviceActiveProfile } from "./deviceActiveProfileChannel";
+import { forgetOnboardingComplete } from "./gateMemory";
+import type { GateSession } from "./gateSession";
+
+export function materialFromProfile({
+  header,
+  secrets,
+}: UnlockedBrowserProfile): UnlockedAccountMaterial {
+  const { profileId, serverUrl, serverIdentity, accountId, accountName, protection } = header;
+  const { signingSeed, signingPublicKey, accountContentKey } = secrets;
+  return {
+    profileId,
+    serverUrl,
+    serverIdentity,
+    accountId,
+    accountName,
+    protection,
+    signingSeed,
+    signingPublicKey,
+    accountContentKey,
+  };
+}
+
+/** Never rejects: a failure ends on the profile's unlock panel. */
+export async function unlockProfile(
+  session: GateSession,
+  profile: BrowserProfileHeader,
+  pin?: string,
+): Promise<void> {
+  const { store, vault } = session;
+  // This flow opens the runtime itself, so the worker's "ready" event must not start a second opening.
+  session.hold = true;
+  store.startWorking();
+  store.setNotice(null);
+  store.setUnlockTrace(null);
+
+  let vaultOpened = false;
+  async function attempt(): Promise<void> {
+    const material = materialFromProfile(await vault.unlock(profile.profileId, pin));
+    vaultOpened = true;
+    const opened = await session.openReadyRuntime(await unlockWorker(session, material), material);
+    if (opened && !session.options().followDeviceActiveProfile) {
+      announceDeviceActiveProfile(profile.profileId);
+    }
+  }
+
+  try {
+    await attempt().catch((failure: unknown) => retryIfCurable(session, failure, attempt));
+    session.orphanedProfileIds.delete(profile.profileId);
+  } catch (failure) {
+    if (session.cancelled) return;
+    if (vaultOpened && !isServerUnreachedError(failure)) forgetOnboardingComplete();
+    showUnlockFailure(session, profile, failure);
+  }
+}
+
+/** Throws the worker's own explanation unless the account is ready. */
+export async function unlockWorker(
+  session: GateSession,
+  material: UnlockedAccountMaterial,
+): Promise<AccountSessionSnapshot> {
+  async function unlock(): Promise<AccountSessionSnapshot> {
+    const snapshot = await session.agent.unlock(material);
+    if (snapshot.state !== "ready" && snapshot.error) throw new Error(snapshot.error);
+    return snapshot;
+  }
+  try {
+    return await runWithLocalRuntimeStartupRetry(unlock, {
+      isStarting: isTimeoutLikeError,
+      isCancelled: () => session.cancelled,
+      onStarting: () => session.store.setWorkingLabel(LOCAL_RUNTIME_STARTING_LABEL),
+    });
+  } finally {
+    session.store.setWorkingLabel(null);
+  }
+}
+
+async function retryIfCurable(
+  session: GateSession,
+  failure: unknown,
+  attempt: () => Promise<void>,
+): Promise<void> {
+  await session.lockQuietly("unlock-failed");
+  const keyFailure = describeKeyOperationFailure(failure);
+  if (session.cancelled || !(keyFailure || isRecoverableBrowserSessionError(failure)))
+    throw failure;
+  if (keyFailure) {
+    logKeyOperationFailure(failure, 1);
+    session.agent.replaceWorker();
+  }
+
+  function traceSecondAttempt(outcome: UnlockAttemptOutcome): void {
+    if (keyFailure) session.store.setUnlockTrace(formatUnlockAttempts([keyFailure, outcome]));
+  }
+  try {
+    await attempt();
+    traceSecondAttempt("ok");
+  } catch (secondFailure) {
+    traceSecondAttempt(describeKeyOperationFailure(secondFailure) ?? "other");
+    await session.lockQuietly("unlock-retry-failed");
+    throw secondFailure;
+  }
+}
+
+function showUnlockFailure(
+  session: GateSession,
+  profile: BrowserProfileHeader,
+  failure: unknown,
+): void {
+  if (isOrphanedBrowserProfileError(failure)) {
+    session.orphanedProfileIds.add(profile.profileId);
+    session.store.setNotice(
+      "The saved profile was preserved. Remove it only if you choose to replace this account.",
+    );
+  }
+  session.store.select(profile);
+  session.store.showWithError("locked", unlockErrorText(failure));
+}
+
+export function unlockErrorText(failure: unknown): string {
+  // The raw text keeps its bracketed code, by which the panel knows to offer "Retry".
+  if (parseLocalRuntimeFailure(failure)) return messageOf(failure);
+  if (isOrphanedBrowserProfileError(failure)) {
+    return "This saved account could not authenticate with the current server. Its profile was preserved; retry, reconnect, or restore before removing it.";
+  }
+  if (isAccountSessionTransportError(failure)) {
+    return "The account session broker stopped responding. Try again — this is usually a temporary desktop/webview glitch.";
+  }
+  // Browsers word a dismissed passkey prompt as "either timed out or was not allowed".
+  if (failure instanceof Error && failure.name === "NotAllowedError") {
+    return "Passkey unlock was cancelled.";
+  }
+  if (isTimeoutLikeError(failure)) return "Zanvo is still starting. Try again in a moment.";
+  return readableUnlockFailure(failure);
+}

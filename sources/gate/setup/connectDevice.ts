@@ -1,0 +1,135 @@
+/** Joins this device to an account that is open elsewhere: by cloud code, on Wi-Fi, or in development. */
+import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
+import {
+  connectAuthV3Device,
+  type DeviceConnectionOptions,
+} from "@zanvo/zoda/authV3/account/deviceConnection";
+import type {
+  NewBrowserProfile,
+  UnlockedBrowserProfile,
+} from "@zanvo/zoda/browserVault/profileTypes";
+import { claimCloudPairingMailbox } from "@zanvo/zoda/pairing/cloudPairingRelay";
+import {
+  type DevicePairingOobPayload,
+  pairingPayloadToDeepLink,
+  parseDevicePairingPayload,
+} from "@zanvo/zoda/pairing/devicePairingOffer";
+import { discoverLanPairingPayload } from "@zanvo/zoda/pairing/lanPairing";
+import { pairingErrorMessage } from "@zanvo/zoda/pairing/pairingErrors";
+import { devTestPairingEnabled, messageOf } from "../authGateFailure";
+import type { GateSession } from "../gateSession";
+import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
+import {
+  chosenProtection,
+  findStoredProfile,
+  openStoredAccount,
+  startSetup,
+} from "./storedAccount";
+
+export function normalizeCloudZoda(typed: string): string {
+  return typed
+    .toUpperCase()
+    .replace(/[^A-Z0-9]/g, "")
+    .slice(0, 10);
+}
+
+export function connectCloudZoda(session: GateSession): Promise<void> {
+  const { store } = session;
+  return whileConnecting(session, async () => {
+    try {
+      await connectDevice(session, await claimCloudPairingMailbox(store.state.form.cloudZoda));
+    } catch (error) {
+      if (shouldClearCloudPairingZoda(error)) store.editForm({ cloudZoda: "" });
+      throw error;
+    }
+  });
+}
+
+export function findNearbyDevice(session: GateSession): Promise<void> {
+  return whileConnecting(session, async () => {
+    const offer = await discoverLanPairingPayload((status) => session.store.setNotice(status));
+    await connectDevice(session, offer);
+  });
+}
+
+export async function pairLocalDevelopmentServer(session: GateSession): Promise<void> {
+  const { store } = session;
+  const { serverUrl } = store.state.form;
+  if (!devTestPairingEnabled(serverUrl)) return;
+  await whileConnecting(session, async () => {
+    store.startWorking();
+    store.setNotice("Pairing this device with the local development account…");
+    try {
+      const offer = await startDevelopmentPairing(serverUrl);
+      await connectDevice(session, offer, ({ approvalVerificationZoda }) =>
+        approveDevelopmentPairing(serverUrl, offer.pairingId, approvalVerificationZoda),
+      );
+    } catch (error) {
+      store.showWithError("connecting", messageOf(error));
+    }
+  });
+}
+
+/** Runs one attempt at a time. Its progress notice and verification code end with it. */
+async function whileConnecting(session: GateSession, attempt: () => Promise<void>): Promise<void> {
+  const { store } = session;
+  if (store.state.connecting) return;
+  store.startConnecting();
+  try {
+    await attempt();
+  } catch (error) {
+    if (store.state.view === "connecting") {
+      store.showWithError("connecting", pairingErrorMessage(error));
+    }
+  } finally {
+    store.setNotice(null);
+    store.stopConnecting();
+  }
+}
+
+/** Reports its own failures. */
+async function connectDevice(
+  session: GateSession,
+  offer: DevicePairingOobPayload,
+  onPairingClaimed?: DeviceConnectionOptions["onPairingClaimed"],
+): Promise<void> {
+  const { store, agent } = session;
+  // The link's parser holds the rules for an offer, wherever it came from.
+  const pairing = parseDevicePairingPayload(pairingPayloadToDeepLink(offer));
+  if (!pairing) {
+    store.showWithError(
+      "connecting",
+      "Use Find on Wi‑Fi, enter a cloud code, or paste a valid Connect payload.",
+    );
+    return;
+  }
+
+  startSetup(session);
+  try {
+    const { profile } = await connectAuthV3Device({
+      pairing,
+      ...chosenProtection(store.state.form),
+      agent,
+      onVerificationZoda: (zoda) => store.showVerificationZoda(zoda),
+      onPairingClaimed,
+    });
+    const stored = await storeConnectedProfile(session, profile);
+    store.editForm({ cloudZoda: "" });
+    await openStoredAccount(session, stored.header, async () => stored);
+  } catch (error) {
+    await session.lockQuietly("device-pairing-failed");
+    store.showWithError("connecting", pairingErrorMessage(error));
+  }
+}
+
+/** A stored profile that still works is kept, so pairing cannot strip it of its PIN or passkey. */
+async function storeConnectedProfile(
+  session: GateSession,
+  profile: NewBrowserProfile,
+): Promise<UnlockedBrowserProfile> {
+  const { vault, orphanedProfileIds } = session;
+  const existing = await findStoredProfile(session, profile);
+  const stillWorks =
+    existing && !orphanedProfileIds.has(existing.profileId) && (await vault.canUnlock(existing));
+  return stillWorks ? vault.createProfile(profile) : vault.replaceProfile(profile);
+}

@@ -1,0 +1,58 @@
+/** The steps that all setup flows share once the server has accepted this device. */
+import type {
+  AccountKey,
+  BrowserProfileHeader,
+  UnlockedBrowserProfile,
+} from "@zanvo/zoda/browserVault/profileTypes";
+import { describeAuthGateFailure, isServerUnavailableError, messageOf } from "../authGateFailure";
+import type { GateSession } from "../gateSession";
+import type { SetupForm } from "../gateStore";
+import { snapshotMatchesProfile } from "../initialProfileRoute";
+import { materialFromProfile, unlockWorker } from "../profileUnlock";
+
+/** Holds off the worker's "ready", which arrives before the new profile is in the list. */
+export function startSetup(session: GateSession): void {
+  session.hold = true;
+  session.store.startWorking();
+}
+
+export function chosenProtection({ protection, pin }: SetupForm) {
+  return { protection, pin: protection === "pin" ? pin : null };
+}
+
+/** Looks by account, because the shared vault's profile ids differ from those of new account material. */
+export async function findStoredProfile(
+  session: GateSession,
+  { serverIdentity, accountId }: AccountKey,
+): Promise<BrowserProfileHeader | undefined> {
+  const profiles = await session.vault.listProfiles();
+  return profiles.find(
+    (profile) => profile.serverIdentity === serverIdentity && profile.accountId === accountId,
+  );
+}
+
+/** `unlock` is called only when the worker does not hold the account under the stored profile's id. */
+export async function openStoredAccount(
+  session: GateSession,
+  header: BrowserProfileHeader,
+  unlock: () => Promise<UnlockedBrowserProfile>,
+): Promise<void> {
+  session.store.select(header);
+  session.orphanedProfileIds.delete(header.profileId);
+  await session.refreshProfiles();
+  const snapshot = await session.agent.initialize();
+  if (snapshotMatchesProfile(snapshot, header)) {
+    await session.openReadyRuntime(snapshot);
+    return;
+  }
+  const material = materialFromProfile(await unlock());
+  await session.openReadyRuntime(await unlockWorker(session, material), material);
+}
+
+/** The availability overlay does not watch a typed server address, so this names one that is down. */
+export function setupErrorText(failure: unknown, serverUrl: string): string {
+  const message = messageOf(failure);
+  return isServerUnavailableError(failure)
+    ? describeAuthGateFailure(message, serverUrl).message
+    : message;
+}
