@@ -1,4 +1,5 @@
 /** The sync client from fetched pages to the store, with real encryption and no network. */
+import { setImmediate } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import {
@@ -92,9 +93,12 @@ async function loadRowByRow(session: EncryptedSession): Promise<number> {
 async function heapGrowth() {
   const sessions = [];
   for (let index = 0; index < 200; index += 1) {
-    sessions.push(await encryptSession(`visited${index}`, ROWS_PER_VISITED_SESSION));
+    // A clone has flat strings. Concatenated ones would shrink when served, and hide a leak.
+    sessions.push(
+      structuredClone(await encryptSession(`visited${index}`, ROWS_PER_VISITED_SESSION)),
+    );
   }
-  const before = liveHeapMegabytes();
+  const before = await liveHeapMegabytes();
   const { client, server } = await startClient(sessions);
   server.copy = true;
   const heapAfterVisiting = async (visited: readonly EncryptedSession[]): Promise<number> => {
@@ -103,7 +107,7 @@ async function heapGrowth() {
       await client.loadMessages(id);
       client.leaveSession(id);
     }
-    return liveHeapMegabytes() - before;
+    return (await liveHeapMegabytes()) - before;
   };
   const after20 = await heapAfterVisiting(sessions.slice(0, 20));
   const after200 = await heapAfterVisiting(sessions.slice(20));
@@ -115,8 +119,12 @@ async function heapGrowth() {
   };
 }
 
-function liveHeapMegabytes(): number {
+/** V8 drops unused bytecode and finalized objects only after several collections. */
+async function liveHeapMegabytes(): Promise<number> {
   setFlagsFromString("--expose-gc");
-  runInNewContext("gc(); gc()");
+  for (let collection = 0; collection < 12; collection += 1) {
+    runInNewContext("gc()");
+    await setImmediate();
+  }
   return process.memoryUsage().heapUsed / 1e6;
 }
