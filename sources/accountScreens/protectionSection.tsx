@@ -23,6 +23,8 @@ export interface ProtectionSectionProps {
   readonly protection: ProfileProtection;
   readonly pin: string;
   readonly advancedOpen: boolean;
+  /** By default, wherever the platform has passkeys. Not every vault can hold such a profile. */
+  readonly passkeyOffered?: boolean;
   readonly onProtection: (protection: ProfileProtection) => void;
   readonly onPin: (pin: string) => void;
   readonly onAdvanced: () => void;
@@ -33,14 +35,13 @@ export function ProtectionSection({
   protection,
   pin,
   advancedOpen,
+  passkeyOffered = passkeyProfileProtectionSupported(),
   onProtection,
   onPin,
   onAdvanced,
 }: ProtectionSectionProps): ReactElement {
   const { border, text, muted } = useZodaTheme();
-  const options = passkeyProfileProtectionSupported()
-    ? [...PROTECTIONS, PASSKEY_PROTECTION]
-    : PROTECTIONS;
+  const options = passkeyOffered ? [...PROTECTIONS, PASSKEY_PROTECTION] : PROTECTIONS;
   return (
     <View style={[styles.section, { borderTopColor: border }]}>
       <View style={styles.setting}>

@@ -25,13 +25,19 @@ import { ScrollView, type StyleProp, StyleSheet, Text, View, type ViewStyle } fr
  * does; its host keeps the values, runs the account's work and draws errors under the step.
  */
 
-const COLUMN_WIDTH = { default: 488, entry: 430, wide: 552 } as const;
+const COLUMN_WIDTH = { default: 488, entry: 430, wide: 552, narrow: 375 } as const;
 const FOOTER_HEIGHT = 64;
 
 /** Scrolls the page to its end. */
 const ShowEnd = createContext<() => void>(() => undefined);
 
-export interface AuthV3SetupSurfaceProps {
+export interface ApplicationLabel {
+  /** The footer shows the current app brand's name by default. */
+  readonly applicationName?: string;
+  readonly applicationVersion?: string;
+}
+
+export interface AuthV3SetupSurfaceProps extends ApplicationLabel {
   readonly variant?: keyof typeof COLUMN_WIDTH;
   readonly children?: ReactNode;
 }
@@ -39,6 +45,7 @@ export interface AuthV3SetupSurfaceProps {
 export function AuthV3SetupSurface({
   variant = "default",
   children,
+  ...application
 }: AuthV3SetupSurfaceProps): ReactElement {
   const { background } = useZodaTheme();
   const { top, bottom } = useWindowInsets();
@@ -68,21 +75,22 @@ export function AuthV3SetupSurface({
           </View>
         </ScrollView>
       </AboveKeyboard>
-      <SurfaceFooter />
+      <SurfaceFooter {...application} />
     </View>
   );
 }
 
-function SurfaceFooter(): ReactElement {
+function SurfaceFooter({ applicationName, applicationVersion }: ApplicationLabel): ReactElement {
+  const brand = useAppBrand();
   const { background, textSubtle, muted } = useZodaTheme();
   const { bottom } = useWindowInsets();
   const [desktopServerUrl] = useState(readConfiguredStandaloneServerUrl);
-  const version = useAppVersionLabel({ desktopServerUrl });
+  const version = useAppVersionLabel({ version: applicationVersion, desktopServerUrl });
   return (
     <View style={[styles.footer, { backgroundColor: background, paddingBottom: bottom }]}>
       <Text style={[styles.footerText, { color: textSubtle }]}>
         {"Zanvo "}
-        <Text style={{ color: muted }}>{productMarks[useAppBrand()].name}</Text>
+        <Text style={{ color: muted }}>{applicationName ?? productMarks[brand].name}</Text>
       </Text>
       <Text style={[styles.footerText, { color: muted }]}>{version}</Text>
     </View>
@@ -91,18 +99,25 @@ function SurfaceFooter(): ReactElement {
 
 export interface SetupErrorProps {
   readonly message: string | null | undefined;
+  /** The trace of failed unlock attempts, carried as a data attribute for diagnostics. */
+  readonly trace?: string | null;
   /** What the person can do about it. */
   readonly children?: ReactNode;
 }
 
 /** The host's error text under its step. On a long page it would appear out of sight, so the page goes there. */
-export function SetupError({ message, children }: SetupErrorProps): ReactElement | null {
+export function SetupError({ message, trace, children }: SetupErrorProps): ReactElement | null {
   const { danger } = useZodaTheme();
   const showEnd = useContext(ShowEnd);
   if (!message) return null;
   return (
     <View style={styles.error} onLayout={showEnd}>
-      <Text role="alert" testID="authv3-error" style={[styles.errorText, { color: danger }]}>
+      <Text
+        role="alert"
+        testID="authv3-error"
+        style={[styles.errorText, { color: danger }]}
+        {...(trace && { dataSet: { unlockFailure: trace } })}
+      >
         {message}
       </Text>
       {children}

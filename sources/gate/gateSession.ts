@@ -85,10 +85,13 @@ export class GateSession {
   }
 
   /** The chooser, or the welcome page when nothing is stored. */
+  accountsView(): "chooser" | "no-profiles" {
+    return this.serverProfiles().route === "no-profiles" ? "no-profiles" : "chooser";
+  }
+
   showAccounts(): void {
-    const { active, route } = this.serverProfiles();
-    this.store.select(active);
-    this.store.show(route === "no-profiles" ? "no-profiles" : "chooser");
+    this.store.select(this.serverProfiles().active);
+    this.store.show(this.accountsView());
   }
 
   showLocked(profile: BrowserProfileHeader): void {

@@ -1,0 +1,46 @@
+import { AuthPageHeader, AuthV3SetupSurface } from "@zanvo/zoda/accountScreens/setupSurface";
+import { BackupRestorePanel } from "@zanvo/zoda/backupRestore/backupRestorePanel";
+import {
+  firstRunRestoreAvailable,
+  firstRunRestoreClient,
+} from "@zanvo/zoda/backupRestore/firstRunRestoreClient";
+import { pageWindow } from "@zanvo/zoda/platform/browser/page";
+import { type ReactElement, useEffect, useState } from "react";
+
+export interface RestoreScreenProps {
+  readonly serverUrl: string;
+  readonly onBack: () => void;
+}
+
+/** Restores a fresh local server from a backup, then reloads the page to find the restored accounts. */
+export function RestoreScreen({ serverUrl, onBack }: RestoreScreenProps): ReactElement {
+  const [client] = useState(() => firstRunRestoreClient(serverUrl));
+  return (
+    <AuthV3SetupSurface>
+      <AuthPageHeader
+        icon="cloud-download-alt"
+        title="Restore from backup"
+        subtitle="Open an encrypted Cell backup."
+      />
+      <BackupRestorePanel
+        client={client}
+        onBack={onBack}
+        onRestored={() => pageWindow()?.location.reload()}
+      />
+    </AuthV3SetupSurface>
+  );
+}
+
+/** Whether the server offers a first-run restore. Only a server on this computer is asked. */
+export function useRestoreAvailable(serverUrl: string, enabled: boolean): boolean {
+  const [available, setAvailable] = useState(false);
+  useEffect(() => {
+    if (!enabled) return;
+    const question = new AbortController();
+    void firstRunRestoreAvailable(serverUrl, question.signal).then((isAvailable) => {
+      if (!question.signal.aborted) setAvailable(isAvailable);
+    });
+    return () => question.abort();
+  }, [serverUrl, enabled]);
+  return enabled && available;
+}
