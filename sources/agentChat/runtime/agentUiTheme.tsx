@@ -5,6 +5,7 @@ import {
   useActiveZodaTheme,
   useZodaTheme,
 } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { mixHex } from "@zanvo/zoda/ui/tokens/colorMix";
 import { RADIUS } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { createContext, type ReactElement, type ReactNode, useContext } from "react";
 import type { TextStyle, ViewStyle } from "react-native";
@@ -76,8 +77,9 @@ function themeOfActivePalette(palette: ZodaPalette, name: ZodaThemeName): AgentU
     ...base,
     colors: {
       ...base.colors,
-      // The chat uses the accent for text, and the fill colour is unreadable on light surfaces.
+      // The chat uses these two for small text, which needs more contrast on light surfaces.
       accent: palette.accentText,
+      danger: base.dark ? palette.danger : mixHex(palette.danger, palette.text, 0.12),
       success: palette.success,
       diff: { added: palette.successTint, removed: palette.dangerTint },
     },

@@ -1,0 +1,89 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { Text } from "react-native";
+import { describe, expect, test, vi } from "vitest";
+import type {
+  AgentDisplaySnapshot,
+  AgentMessageRenderArgs,
+} from "../displayItems/displayItemRenderer";
+import { agentText, createTestChat, userText } from "../testing/testChat";
+import { getAgentTranscriptFooterState } from "./transcriptFooter";
+
+describe.each([
+  ["the browser's list", false],
+  ["the phone's list", true],
+])("%s", (_, isNativeBuild) => {
+  async function open() {
+    vi.resetModules();
+    vi.doMock("@zanvo/zoda/platform/target", async (load) => ({
+      ...(await load<object>()),
+      isNativeBuild,
+    }));
+    const { AgentChatProvider } = await import("../runtime/chatRuntime");
+    const { useAgentTranscriptReaderIntent } = await import("./readerIntent");
+    const { AgentSessionDisplayTranscript } = await import("./sessionTranscript");
+
+    const Row = ({ id }: { id: string }) => (
+      <Text onPress={useAgentTranscriptReaderIntent()}>{id}</Text>
+    );
+    const renderMessage = vi.fn(({ message }: AgentMessageRenderArgs) => <Row id={message.id} />);
+    const renderFooter = ({ streaming }: AgentDisplaySnapshot) => <Text>{streaming?.text}</Text>;
+    const onStuckToBottomChange = vi.fn();
+    const chat = createTestChat({ messages: [userText("question"), agentText("answer")] });
+    const view = (sessionId: string) => (
+      <AgentChatProvider runtime={chat}>
+        <AgentSessionDisplayTranscript
+          messageOrder="oldest-first"
+          {...{ sessionId, renderMessage, renderFooter, onStuckToBottomChange }}
+        />
+      </AgentChatProvider>
+    );
+    const { rerender } = render(view("first"));
+    return {
+      chat,
+      renderMessage,
+      onStuckToBottomChange,
+      switchSession: () => rerender(view("second")),
+    };
+  }
+
+  test("a streamed piece reaches the footer and renders no row again", async () => {
+    const { chat, renderMessage } = await open();
+    expect(renderMessage).toHaveBeenCalledTimes(2);
+    for (const text of ["He", "Hello"]) act(() => chat.change({ streaming: { text } }));
+    screen.getByText("Hello");
+    expect(renderMessage).toHaveBeenCalledTimes(2);
+
+    act(() => chat.append(userText("next")));
+    await screen.findByText("next");
+  });
+
+  test("a row can stop the following; the pill or another session resumes it", async () => {
+    const { onStuckToBottomChange, switchSession } = await open();
+    const pill = () => screen.queryByRole("button", { name: "Jump to latest message" });
+    fireEvent.click(screen.getByText("answer"));
+    fireEvent.click(screen.getByRole("button"));
+    expect(pill()).toBeNull();
+    fireEvent.click(screen.getByText("answer"));
+    expect(pill()).not.toBeNull();
+    switchSession();
+    expect(pill()).toBeNull();
+    expect(onStuckToBottomChange.mock.calls.flat()).toEqual([true, false, true, false, true]);
+  });
+});
+
+test.each([
+  [{ text: " " }, "full", null, true],
+  [{ text: " a" }, undefined, " a", false],
+  [{ text: "a", thinking: true }, "off", null, true],
+  [{ text: "a", thinking: true }, "titles", "a", false],
+])(
+  "the footer of a thinking session for %j with reasoning %s",
+  (streaming, zodaThinkingDisplay, streamingText, showTypingIndicator) => {
+    const state = getAgentTranscriptFooterState({
+      session: { thinking: true },
+      settings: { zodaThinkingDisplay },
+      streaming,
+    });
+    expect(state).toMatchObject({ streamingText, showTypingIndicator });
+  },
+);
