@@ -1,0 +1,108 @@
+/** Presents the account's store as the chat runtime, whose getters must return stable values. */
+import type {
+  AgentChatMessages,
+  AgentChatRuntime,
+  AgentChatSettings,
+  AgentStreamingText,
+} from "@zanvo/zoda/agentChat";
+import { asRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { visibleStreamingText } from "@zanvo/zoda/projection/messages/hiddenContent";
+import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/workflowRailPresentation";
+import { buildInvocations } from "@zanvo/zoda/projection/turns/invocations";
+import { pendingPermissionGates } from "@zanvo/zoda/projection/turns/permissionGates";
+import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
+import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
+
+const NO_MESSAGES: readonly StoreMessage[] = [];
+
+/** Records of other kinds reach the store unchecked, and one could pose as a group of messages. */
+const SHOWN_KINDS: ReadonlySet<unknown> = new Set([
+  "user-text",
+  "agent-text",
+  "tool-call",
+  "agent-event",
+  "agent-error",
+  "system",
+]);
+
+/** Caches one session at a time: use one runtime per transcript. */
+export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
+  const messagesOf = memoizeLast(
+    (
+      messages: readonly StoreMessage[],
+      isLoaded: boolean,
+      commandRuntime: unknown,
+    ): AgentChatMessages => ({
+      messages: applyWorkflowRailPresentation(withMergedCalls(messages), commandRuntime),
+      isLoaded,
+    }),
+  );
+  const streamingOf = memoizeLast((entry?: StreamingTextEntry): AgentStreamingText | null =>
+    entry ? { text: visibleStreamingText(entry.text), thinking: entry.thinking } : null,
+  );
+  // No screen sets how reasoning is shown, and without a value it would be hidden.
+  const settingsOf = memoizeLast(
+    (settings: UnknownRecord): AgentChatSettings => ({
+      zodaThinkingDisplay: "titles",
+      ...settings,
+    }),
+  );
+
+  return {
+    subscribe: (listener) => store.subscribe(listener),
+    getSession: (sessionId) => store.getSnapshot().sessions.get(sessionId),
+    getMessages(sessionId) {
+      const { sessions, sessionMessages } = store.getSnapshot();
+      const entry = sessionMessages.get(sessionId);
+      const { commandRuntime } = asRecord(sessions.get(sessionId)?.metadata);
+      return messagesOf(entry?.messages ?? NO_MESSAGES, entry?.isLoaded ?? false, commandRuntime);
+    },
+    getStreamingText: (sessionId) => streamingOf(store.getSnapshot().streamingText.get(sessionId)),
+    getLocalSettings: () => settingsOf(store.getSnapshot().localSettings),
+  };
+}
+
+/** The store keeps the start, the end and the gate of a call apart; the transcript shows one row. */
+function withMergedCalls(messages: readonly StoreMessage[]): StoreMessage[] {
+  const merged = buildInvocations(messages.filter(isShown));
+  return [...merged, ...unattachedGates(messages, merged)];
+}
+
+function isShown({ kind, text }: StoreMessage): boolean {
+  return SHOWN_KINDS.has(kind) && typeof (text ?? "") === "string";
+}
+
+/** A gate whose call is not in the transcript gets a row of its own, or nobody could answer it. */
+function unattachedGates(
+  messages: readonly StoreMessage[],
+  merged: readonly StoreMessage[],
+): StoreMessage[] {
+  return pendingPermissionGates(messages)
+    .filter(({ id }) => !merged.some(({ tool }) => tool?.permission?.id === id))
+    .map(({ id, toolName, toolInput, toolDescription, agentId, createdAt, expiresAt }) => ({
+      id,
+      seq: null,
+      createdAt,
+      kind: "tool-call",
+      agent: agentId,
+      tool: {
+        id,
+        name: toolName,
+        state: "running",
+        input: toolInput,
+        permission: { id, status: "pending", expiresAt, description: toolDescription },
+      },
+    }));
+}
+
+function memoizeLast<Arguments extends readonly unknown[], Result>(
+  compute: (...args: Arguments) => Result,
+): (...args: Arguments) => Result {
+  let last: { readonly args: Arguments; readonly result: Result } | undefined;
+  return (...args) => {
+    if (!last?.args.every((value, index) => value === args[index])) {
+      last = { args, result: compute(...args) };
+    }
+    return last.result;
+  };
+}

@@ -1,0 +1,58 @@
+import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import type { ReactElement } from "react";
+import { ScrollView, StyleSheet, Text, View } from "react-native";
+
+/** Monospace text that wraps, so that no part of a command or a file is out of sight. */
+export function CodeText({ text }: { readonly text: string }): ReactElement {
+  const { colors, typography } = useAgentUiTheme();
+  return (
+    <Text selectable style={[typography.zoda, styles.code, { color: colors.text }]}>
+      {text}
+    </Text>
+  );
+}
+
+export interface CodeBlockProps {
+  readonly text: string;
+  readonly language?: string | null;
+  /** Longer text scrolls within this height. */
+  readonly maxHeight?: number;
+}
+
+export function CodeBlock({ text, language, maxHeight }: CodeBlockProps): ReactElement {
+  const palette = useZodaTheme();
+  const { typography } = useAgentUiTheme();
+  const code = <CodeText text={text} />;
+  return (
+    <View
+      style={[
+        styles.block,
+        { backgroundColor: palette.editorSurface, borderColor: palette.borderStrong },
+      ]}
+    >
+      {language ? (
+        <Text
+          numberOfLines={1}
+          style={[typography.label, styles.language, { color: palette.muted }]}
+        >
+          {language}
+        </Text>
+      ) : null}
+      {maxHeight ? (
+        <ScrollView nestedScrollEnabled tabIndex={0} style={{ maxHeight }}>
+          {code}
+        </ScrollView>
+      ) : (
+        code
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  block: { borderWidth: 1, borderRadius: RADIUS.card - 2, overflow: "hidden" },
+  language: { fontSize: 11, paddingHorizontal: SPACING.m, paddingTop: SPACING.sm },
+  code: { fontSize: 12.5, lineHeight: 19, padding: SPACING.m },
+});

@@ -1,0 +1,103 @@
+/** Renders the spans of agent text. The text is hostile input: only web links can be followed. */
+import { type MarkdownSpan, type MarkdownSpans, useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { createLog } from "@zanvo/zoda/lib/log";
+import { openExternalLink } from "@zanvo/zoda/platform/links";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
+import { Fragment, type ReactElement } from "react";
+import { StyleSheet, Text, type TextProps } from "react-native";
+
+const log = createLog("transcript");
+
+/** Body text in the transcript's size and colour. */
+export function BodyText({ style, ...text }: TextProps): ReactElement {
+  const { colors, typography } = useAgentUiTheme();
+  return (
+    <Text
+      selectable
+      {...text}
+      style={[typography.body, styles.body, { color: colors.text }, style]}
+    />
+  );
+}
+
+export function MarkdownText({
+  spans,
+  ...text
+}: TextProps & { readonly spans: MarkdownSpans }): ReactElement {
+  return (
+    <BodyText {...text}>
+      {byPosition(spans, (span) => (
+        <Span span={span} />
+      ))}
+    </BodyText>
+  );
+}
+
+/** Keys the rendered nodes by position, which is the only identity that parsed nodes have. */
+export function byPosition<Node>(
+  nodes: readonly Node[],
+  render: (node: Node, index: number) => ReactElement,
+) {
+  // biome-ignore lint/suspicious/noArrayIndexKey: see above
+  return nodes.map((node, index) => <Fragment key={index}>{render(node, index)}</Fragment>);
+}
+
+function Span({
+  span: {
+    styles: [style],
+    text,
+    url,
+  },
+}: {
+  readonly span: MarkdownSpan;
+}): ReactElement {
+  const { colors, typography } = useAgentUiTheme();
+  if (style === "zoda") {
+    return (
+      <Text style={[typography.zoda, styles.code, { backgroundColor: colors.surfaceSelected }]}>
+        {text}
+      </Text>
+    );
+  }
+  const emphasis = style && styles[style];
+  const address = url === null ? null : webAddress(url);
+  if (!address) return <Text style={emphasis}>{text}</Text>;
+  return (
+    <Text
+      role="link"
+      {...linkProps(address)}
+      style={[emphasis, styles.link, { color: colors.accent }]}
+    >
+      {text}
+    </Text>
+  );
+}
+
+function webAddress(url: string): string | null {
+  const address = url.trim();
+  return /^https?:\/\/\S+$/i.test(address) ? address : null;
+}
+
+/** A browser gets a real anchor, which the keyboard can reach and whose address shows on hover. */
+function linkProps(address: string): object {
+  if (!isNativeBuild)
+    return { href: address, hrefAttrs: { target: "_blank", rel: "noopener noreferrer" } };
+  return {
+    onPress: () =>
+      openExternalLink(address).catch((error) => log.warn("A link could not be opened.", error)),
+  };
+}
+
+const styles = StyleSheet.create({
+  body: { fontSize: byDensity(14, 15), lineHeight: byDensity(22, 23) },
+  bold: { fontWeight: "700" },
+  italic: { fontStyle: "italic" },
+  code: {
+    fontSize: byDensity(12.5, 13.5),
+    paddingHorizontal: 4,
+    paddingVertical: 1,
+    borderRadius: 4,
+  },
+  link: { textDecorationLine: "underline" },
+});

@@ -1,0 +1,168 @@
+/** Renders an agent's markdown. It loads nothing and interprets no markup: an image shows as its text. */
+import {
+  type MarkdownBlock,
+  type MarkdownList,
+  type MarkdownListItem,
+  type MarkdownSpans,
+  type MarkdownTable,
+  parseMarkdown,
+  useAgentUiTheme,
+} from "@zanvo/zoda/agentChat";
+import { clamp } from "@zanvo/zoda/lib/numbers";
+import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { memo, type ReactElement, type ReactNode } from "react";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { CodeBlock } from "./codeBlock";
+import { BodyText, byPosition, MarkdownText } from "./markdownText";
+
+/** A longer text is shown as it is: it could turn into enough views to freeze the screen. */
+const MAX_FORMATTED_LENGTH = 100_000;
+const HEADING_SIZES = [20, 17, 15];
+/** The screen's own title and sections come first in the outline. */
+const HEADING_LEVEL_OFFSET = 2;
+const ROUGH_LETTER_WIDTH = 8;
+
+export const MarkdownView = memo(function MarkdownView({ text }: { readonly text: string }) {
+  if (text.length > MAX_FORMATTED_LENGTH) return <BodyText>{text}</BodyText>;
+  return <View style={styles.blocks}>{renderBlocks(parseMarkdown(text))}</View>;
+});
+
+function renderBlocks(blocks: readonly MarkdownBlock[]): ReactNode {
+  return byPosition(blocks, (block) => <Block block={block} />);
+}
+
+function Block({ block }: { readonly block: MarkdownBlock }): ReactElement {
+  const { colors } = useAgentUiTheme();
+  switch (block.type) {
+    case "text":
+      return <MarkdownText spans={block.content} />;
+    case "header":
+      return <Heading level={block.level} spans={block.content} />;
+    case "zoda-block":
+      return <CodeBlock text={block.content} language={block.language} />;
+    case "mermaid":
+      return <CodeBlock text={block.content} language="mermaid" />;
+    case "horizontal-rule":
+      return <View role="separator" style={[styles.rule, { backgroundColor: colors.border }]} />;
+    case "options":
+      return <List list={{ type: "list", items: block.items.map(plainItem) }} />;
+    case "image":
+      return (
+        <View style={styles.image}>
+          <ControlGlyph name="file" size={14} />
+          <BodyText style={[styles.grow, { color: colors.textSecondary }]}>
+            {block.alt ? `${block.alt} (${block.url})` : block.url}
+          </BodyText>
+        </View>
+      );
+    case "list":
+    case "numbered-list":
+      return <List list={block} />;
+    case "table":
+      return <Table table={block} />;
+    case "blockquote":
+      return (
+        <View style={[styles.blocks, styles.quote, { borderColor: colors.border }]}>
+          {renderBlocks(block.content)}
+        </View>
+      );
+  }
+}
+
+function Heading({
+  level,
+  spans,
+}: {
+  readonly level: number;
+  readonly spans: MarkdownSpans;
+}): ReactElement {
+  const fontSize = HEADING_SIZES[level - 1];
+  return (
+    <MarkdownText
+      spans={spans}
+      role="heading"
+      aria-level={Math.min(6, level + HEADING_LEVEL_OFFSET)}
+      style={[styles.heading, fontSize !== undefined && { fontSize, lineHeight: fontSize + 8 }]}
+    />
+  );
+}
+
+function plainItem(text: string): MarkdownListItem {
+  return { spans: [{ styles: [], text, url: null }], children: [] };
+}
+
+function List({ list }: { readonly list: MarkdownList }): ReactElement {
+  const { colors } = useAgentUiTheme();
+  return (
+    <View role="list" style={styles.list}>
+      {byPosition<MarkdownListItem>(list.items, (item) => (
+        <View role="listitem" style={styles.item}>
+          <BodyText selectable={false} style={[styles.marker, { color: colors.textSecondary }]}>
+            {"number" in item ? `${item.number}.` : "•"}
+          </BodyText>
+          <View style={[styles.grow, styles.list]}>
+            <MarkdownText spans={item.spans} />
+            {renderBlocks(item.children)}
+          </View>
+        </View>
+      ))}
+    </View>
+  );
+}
+
+function Table({ table: { headers, rows } }: { readonly table: MarkdownTable }): ReactElement {
+  const { colors } = useAgentUiTheme();
+  const widths = columnWidths([headers, ...rows]);
+  const outline = { borderColor: colors.border };
+  const renderCells = (cells: readonly MarkdownSpans[], role: "columnheader" | "cell") =>
+    byPosition(cells, (spans, column) => (
+      <View role={role} style={[styles.cell, { width: widths[column] }]}>
+        <MarkdownText spans={spans} style={role === "columnheader" && styles.columnHeader} />
+      </View>
+    ));
+  return (
+    <ScrollView horizontal tabIndex={0} style={styles.tableScroller}>
+      <View role="table" style={[styles.table, outline]}>
+        <View role="row" style={[styles.tableRow, { backgroundColor: colors.surfaceHighest }]}>
+          {renderCells(headers, "columnheader")}
+        </View>
+        {byPosition(rows, (cells) => (
+          <View role="row" style={[styles.tableRow, styles.bodyRow, outline]}>
+            {renderCells(cells, "cell")}
+          </View>
+        ))}
+      </View>
+    </ScrollView>
+  );
+}
+
+/** There is no table layout on the phone, so each column is sized by its longest cell. */
+function columnWidths(rows: readonly (readonly MarkdownSpans[])[]): number[] {
+  const letters: number[] = [];
+  for (const cells of rows) {
+    cells.forEach((spans, column) => {
+      const length = spans.reduce((sum, span) => sum + span.text.length, 0);
+      letters[column] = Math.max(letters[column] ?? 0, length);
+    });
+  }
+  return letters.map((count) => clamp(count * ROUGH_LETTER_WIDTH + 32, 64, 280));
+}
+
+const styles = StyleSheet.create({
+  blocks: { gap: SPACING.m },
+  grow: { flex: 1, minWidth: 0 },
+  heading: { fontWeight: "600", marginTop: SPACING.xs },
+  rule: { height: 1, marginVertical: SPACING.xs },
+  image: { flexDirection: "row", alignItems: "center", gap: SPACING.s },
+  quote: { borderLeftWidth: 3, paddingLeft: SPACING.md },
+  list: { gap: SPACING.xs },
+  item: { flexDirection: "row", gap: SPACING.s },
+  marker: { minWidth: 16, textAlign: "center" },
+  tableScroller: { flexGrow: 0 },
+  table: { borderWidth: 1, borderRadius: 8, overflow: "hidden" },
+  tableRow: { flexDirection: "row" },
+  bodyRow: { borderTopWidth: 1 },
+  cell: { paddingHorizontal: SPACING.m, paddingVertical: SPACING.s },
+  columnHeader: { fontWeight: "600" },
+});

@@ -1,0 +1,55 @@
+/** Connects the permission footer to the host's session operations. */
+import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
+import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { pendingPermissionGates } from "@zanvo/zoda/projection/turns/permissionGates";
+import type { SessionMessagesEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
+
+export function createPermissionHandlers(
+  { sessions = {} }: ZanvoZodaHost,
+  store: ZanvoZodaStore,
+): AgentPermissionActionHandlers {
+  // Each of these must reject when the host cannot send, or the footer would report a success.
+  return {
+    approvePermission: async ({ sessionId, requestId, mode, allowedTools, decision }) =>
+      sessions.allowPermission?.(sessionId, requestId, mode, allowedTools, decision) ??
+      unsupported(),
+    denyPermission: async ({ sessionId, requestId, mode, allowedTools, decision, reason }) =>
+      sessions.denyPermission?.(sessionId, requestId, mode, allowedTools, decision, reason) ??
+      unsupported(),
+    updateSessionPermissionMode: async ({ sessionId, mode }) =>
+      sessions.setPermissionMode?.(sessionId, mode) ?? unsupported(),
+
+    async readPermissionStatus({ sessionId, requestId }) {
+      // This reloads the transcript of a busy session in the background.
+      sessions.onSessionVisible?.(sessionId);
+      await (sessions.refreshSession?.(sessionId) ?? unsupported());
+      const transcript = await settledTranscript(store, sessionId);
+      if (transcript?.loadState.status !== "ready")
+        throw new Error("The transcript could not be read.");
+      const isPending = pendingPermissionGates(transcript.messages).some(
+        ({ id }) => id === requestId,
+      );
+      return isPending ? "pending" : "not-pending";
+    },
+  };
+}
+
+function unsupported(): never {
+  throw new Error("This host cannot answer permission requests.");
+}
+
+function settledTranscript(
+  store: ZanvoZodaStore,
+  sessionId: string,
+): Promise<SessionMessagesEntry | undefined> {
+  return new Promise((resolve) => {
+    const check = (): void => {
+      const entry = store.getSnapshot().sessionMessages.get(sessionId);
+      if (entry?.loadState.status === "loading" || entry?.loadState.status === "refreshing") return;
+      unsubscribe();
+      resolve(entry);
+    };
+    const unsubscribe = store.subscribe(check);
+    check();
+  });
+}

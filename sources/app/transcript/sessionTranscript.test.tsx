@@ -1,0 +1,205 @@
+import { act, render, screen } from "@testing-library/react";
+import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
+import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
+import {
+  agentText,
+  gateAnswer,
+  gateStart,
+  toolEnd,
+  toolStart,
+  transcript,
+  turnEnd,
+  userText,
+} from "@zanvo/zoda/projection/testing/transcriptRows";
+import { expect, test, vi } from "vitest";
+import { createChatRuntime } from "./chatAdapter";
+import { SessionTranscript } from "./sessionTranscript";
+
+function open(sessions: ZanvoZodaHost["sessions"] = {}) {
+  const host = setTestHost({ sessions });
+  const onForked = vi.fn();
+  const { container } = render(
+    <ZanvoZodaHostProvider host={host}>
+      <SessionTranscript sessionId="s1" onForked={onForked} />
+    </ZanvoZodaHostProvider>,
+  );
+  const store = host.store.getSnapshot();
+  const show = (...records: unknown[]) =>
+    act(() =>
+      store.applySessionMessages("s1", buildStoreMessages(transcript(...records)).messages),
+    );
+  return { host, store, container, onForked, show };
+}
+
+const press = (name: string | RegExp, index = 0) =>
+  act(async () => screen.getAllByRole("button", { name })[index]?.click());
+
+const GATE = "zoda:bash:1";
+const ASKED = [
+  userText("Clean up"),
+  toolStart("c1", "znv_bash", { command: "rm -r build" }),
+  gateStart(GATE, "znv_bash", { command: "rm -r build" }),
+];
+
+test("a call's start, gate and end show as one row, and an approval reaches the host", async () => {
+  const allowPermission = vi.fn(async () => {});
+  const { show } = open({ allowPermission });
+  show(...ASKED.slice(0, 2));
+  show(...ASKED);
+  screen.getByText("rm -r build");
+  await press("Allow for this session");
+  expect(allowPermission).toHaveBeenCalledExactlyOnceWith(
+    "s1",
+    GATE,
+    undefined,
+    ["znv_bash"],
+    "approved_for_session",
+  );
+
+  show(
+    ...ASKED,
+    gateAnswer(GATE, { result: "approved", decision: "approved_for_session" }),
+    toolEnd("c1", { stdout: "removed" }),
+  );
+  screen.getByText("removed");
+  screen.getByText("Allowed for this session");
+  expect(screen.getAllByRole("button").map((button) => button.textContent)).toEqual([
+    "Run rm -r build",
+  ]);
+});
+
+test.each([
+  ["a call with another command", [toolStart("c1", "znv_bash", { command: "ls" })]],
+  ["no call at all", []],
+])("a gate beside %s shows what it asks for and can be denied", async (_, calls) => {
+  const denyPermission = vi.fn(async () => {});
+  const { show, container } = open({ denyPermission });
+  show(...calls, gateStart(GATE, "znv_bash", { command: "rm -r ~" }));
+  expect(container.textContent).toContain("Run rm -r ~$rm -r ~");
+  await press("Deny");
+  expect(denyPermission).toHaveBeenCalledExactlyOnceWith(
+    "s1",
+    GATE,
+    undefined,
+    undefined,
+    undefined,
+    undefined,
+  );
+});
+
+test("an edit shows its diff, and allowing all edits also sets the session's mode", async () => {
+  const setPermissionMode = vi.fn(async () => {});
+  const { show } = open({ allowPermission: async () => {}, setPermissionMode });
+  const edit = { path: "a.ts", old_string: "before", new_string: "after" };
+  show(toolStart("c1", "znv_edit", edit), gateStart("zoda:edit:/a.ts:1", "znv_edit", edit));
+  for (const line of ["before", "after"]) screen.getByText(line);
+  await press("Allow all edits");
+  expect(setPermissionMode).toHaveBeenCalledExactlyOnceWith("s1", "acceptEdits");
+});
+
+test("a failed answer can be given again once the reloaded transcript still holds the request", async () => {
+  const allowPermission = vi
+    .fn()
+    .mockRejectedValueOnce(new Error("Offline."))
+    .mockResolvedValue(undefined);
+  const { show, store } = open({
+    allowPermission,
+    refreshSession: async () => {},
+    onSessionVisible: () =>
+      store.setSessionMessagesLoadState("s1", { status: "refreshing", error: null }),
+  });
+  show(...ASKED);
+  await press("Allow");
+  await press("Check status");
+  await press("Allow");
+  expect(allowPermission).toHaveBeenCalledTimes(1);
+
+  await act(async () => store.setSessionMessagesLoadState("s1", { status: "ready", error: null }));
+  await press("Allow");
+  expect(allowPermission).toHaveBeenCalledTimes(2);
+});
+
+test("a host that cannot answer does not pass for a confirmation", async () => {
+  open().show(...ASKED);
+  await press("Allow");
+  expect(screen.getByRole("alert").textContent).toMatch(/^Response not confirmed/);
+});
+
+test("a failed fork says why, and its retry repeats the same operation", async () => {
+  const forkConversation = vi
+    .fn()
+    .mockRejectedValueOnce(new Error("The server is busy."))
+    .mockResolvedValue({ sessionId: "sess_2" });
+  const { show, onForked, container } = open({ forkConversation });
+  show(userText("Hello"), agentText("Hi"), turnEnd("completed"));
+  await press("Fork from here", 1);
+  expect(container.textContent).toContain("The server is busy.");
+  await press("Fork from here", 1);
+  expect(forkConversation.mock.calls[0]).toEqual([
+    "s1",
+    { operationId: expect.any(String), messageSeq: 2 },
+  ]);
+  expect(forkConversation.mock.calls[1]).toEqual(forkConversation.mock.calls[0]);
+  expect(onForked).toHaveBeenCalledExactlyOnceWith("sess_2");
+});
+
+test("agent text loads nothing, interprets no markup and links only to the web", () => {
+  const { show, container } = open();
+  const text = [
+    "[web](https://example.com/a) [script](javascript:alert) [file](file:///etc/passwd) [app](zanvocode:///pair) [near](//evil.example)",
+    "![tracker](https://evil.example/a.png)",
+    "/etc/secret.png",
+    '<img src="x" onerror="alert(1)"><script>alert(1)</script>',
+  ].join("\n\n");
+  show(agentText(text));
+  const links = screen.getAllByRole("link");
+  expect(links.map((link) => [link.getAttribute("href"), link.getAttribute("rel")])).toEqual([
+    ["https://example.com/a", "noopener noreferrer"],
+  ]);
+  expect(container.querySelector("img, script, [style*='url(']")).toBeNull();
+  expect(container.textContent).toContain("<script>alert(1)</script>");
+});
+
+test("a record that poses as a group, or holds no text, does not break the transcript", () => {
+  const { show } = open();
+  show(
+    { kind: "turn-work" },
+    { kind: "system", text: { nested: true } },
+    { kind: "tool-call", tool: 5 },
+    userText("Still here"),
+  );
+  screen.getByText("Still here");
+});
+
+test("a failed load can be retried, and an empty session says that it is empty", async () => {
+  const onSessionVisible = vi.fn();
+  const { show, store } = open({ onSessionVisible });
+  act(() => store.setSessionMessagesLoadState("s1", { status: "error", error: "No connection." }));
+  screen.getByText("No connection.");
+  await press("Try again");
+  expect(onSessionVisible).toHaveBeenCalledExactlyOnceWith("s1");
+  show();
+  screen.getByText("No messages yet");
+});
+
+test("streaming hides a begun hidden block and leaves the runtime's other values identical", () => {
+  const { host, store, show } = open();
+  show(...ASKED);
+  const runtime = createChatRuntime(host.store);
+  const [messages, settings] = [runtime.getMessages("s1"), runtime.getLocalSettings()];
+  const entry = {
+    thinking: false,
+    model: null,
+    providerId: null,
+    turn: "t1",
+    seq: 1,
+    updatedAt: 1,
+  };
+  act(() => store.applyStreamingText("s1", { ...entry, text: "Done <zn-hi" }));
+  expect(runtime.getStreamingText("s1")?.text).toBe("Done ");
+  expect(runtime.getStreamingText("s1")).toBe(runtime.getStreamingText("s1"));
+  expect(runtime.getMessages("s1")).toBe(messages);
+  expect(runtime.getLocalSettings()).toBe(settings);
+});

@@ -1,0 +1,119 @@
+/** The transcript of one session of the signed-in account, with its loading, empty and failed states. */
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
+import type { SessionMessagesLoadState } from "@zanvo/zoda/records/storeSnapshot";
+import { Button, EmptyState, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { memo, type ReactElement, useMemo } from "react";
+import { StyleSheet, View } from "react-native";
+import { createChatRuntime } from "./chatAdapter";
+import { createPermissionHandlers } from "./permissionHandlers";
+import { TRANSCRIPT_MAX_WIDTH } from "./transcriptContext";
+import { TranscriptView } from "./transcriptView";
+import { useFork } from "./useFork";
+
+export interface SessionTranscriptProps {
+  readonly sessionId: string;
+  /** Called with the id of the new session once a fork has been made. */
+  readonly onForked: (sessionId: string) => void;
+}
+
+/** Fills its parent. The screen around it reports the session to the host as visible and hidden. */
+export const SessionTranscript = memo(function SessionTranscript(props: SessionTranscriptProps) {
+  return <BoundTranscript key={props.sessionId} {...props} />;
+});
+
+function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): ReactElement {
+  const host = useZanvoZodaHost();
+  const { runtime, permissions } = useMemo(() => {
+    if (!host.store) throw new Error("The transcript needs a host with a store.");
+    return {
+      runtime: createChatRuntime(host.store),
+      permissions: createPermissionHandlers(host, host.store),
+    };
+  }, [host]);
+  const fork = useFork(host, sessionId, onForked);
+  const { hasContent, isLoaded, status, error } = useZanvoZodaStorage(
+    ({ sessionMessages, streamingText }) => {
+      const entry = sessionMessages.get(sessionId);
+      return {
+        hasContent: Boolean(entry?.messages.length) || streamingText.has(sessionId),
+        isLoaded: entry?.isLoaded ?? false,
+        ...entry?.loadState,
+      };
+    },
+  );
+  const problem = loadProblem(status);
+  const retry = () => host.sessions?.onSessionVisible?.(sessionId);
+
+  if (!hasContent) {
+    return (
+      <View style={styles.placeholder}>
+        {problem ? (
+          <EmptyState
+            icon="triangle-alert"
+            title={problem}
+            detail={error ?? undefined}
+            actionLabel="Try again"
+            onAction={retry}
+          />
+        ) : isLoaded ? (
+          <EmptyState
+            icon="messages-square"
+            title="No messages yet"
+            detail="Write a message below to put the agent to work."
+          />
+        ) : (
+          <LoadingState label="Loading the conversation…" />
+        )}
+      </View>
+    );
+  }
+  return (
+    <View style={styles.fill}>
+      <TranscriptView
+        runtime={runtime}
+        sessionId={sessionId}
+        permissions={permissions}
+        fork={fork.control}
+      />
+      {problem && (
+        <View style={styles.notice}>
+          <Notice
+            tone="warning"
+            title={problem}
+            detail="Some messages may be missing."
+            action={<Button label="Try again" size="sm" onPress={retry} />}
+          />
+        </View>
+      )}
+      {fork.failure !== null && (
+        <View style={styles.notice}>
+          <Notice
+            tone="danger"
+            title="The fork did not complete."
+            detail={fork.failure}
+            action={<Button label="Dismiss" size="sm" onPress={fork.dismissFailure} />}
+          />
+        </View>
+      )}
+    </View>
+  );
+}
+
+function loadProblem(status: SessionMessagesLoadState["status"] | undefined): string | null {
+  if (status === "error") return "The conversation could not be loaded.";
+  return status === "unreadable" ? "The conversation could not be decrypted." : null;
+}
+
+const styles = StyleSheet.create({
+  fill: { flex: 1, minHeight: 0 },
+  placeholder: { flex: 1, justifyContent: "center", padding: SPACING.xl },
+  notice: {
+    width: "100%",
+    maxWidth: TRANSCRIPT_MAX_WIDTH,
+    alignSelf: "center",
+    paddingHorizontal: SPACING.xl,
+    paddingBottom: SPACING.sm,
+  },
+});

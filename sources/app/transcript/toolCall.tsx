@@ -1,0 +1,115 @@
+/** One tool call, with the permission request that guards it. */
+import {
+  AgentPermissionFooter,
+  type AgentPermissionLabels,
+  renderAgentTool,
+  useAgentUiTheme,
+} from "@zanvo/zoda/agentChat";
+import { useExpired } from "@zanvo/zoda/agentTools/permission/useExpired";
+import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { Fragment, memo, type ReactElement, type ReactNode } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import { awaitsPermission, PLAN_REVIEW_TOOL, shownInput, toolKindOf } from "./toolCallValues";
+import { ToolRail } from "./toolRail";
+import { TOOL_VIEWS } from "./toolViews";
+import { useTranscriptContext } from "./transcriptContext";
+
+export const PERMISSION_LABELS: AgentPermissionLabels = {
+  yes: "Allow",
+  claudeYesAllowAllEdits: "Allow all edits",
+  claudeYesForTool: "Allow for this session",
+  claudeNoTellClaude: "Deny",
+  codexYesForSession: "Allow for this session",
+  codexStopAndExplain: "Stop",
+};
+
+const SETTLED_TEXTS: Readonly<Record<string, string>> = {
+  once: "Allowed once",
+  session: "Allowed for this session",
+  run: "Allowed for this run",
+  approved: "Allowed",
+  denied: "Denied",
+  expired: "The request expired",
+  canceled: "The request was cancelled",
+  cancelled: "The request was cancelled",
+};
+
+export const ToolCall = memo(function ToolCall({ tool }: { readonly tool: StoreToolCall }) {
+  const { permission } = tool;
+  return (
+    <ToolRail status={awaitsPermission(tool) ? "waiting" : tool.state}>
+      {/* A gate arrives after its call. The new key remounts the disclosure, which then starts open. */}
+      <Fragment key={permission?.id}>{renderAgentTool({ tool }, TOOL_VIEWS)}</Fragment>
+      {permission && <Permission tool={tool} permission={permission} />}
+    </ToolRail>
+  );
+});
+
+function Permission({
+  tool,
+  permission,
+}: {
+  readonly tool: StoreToolCall;
+  readonly permission: ToolPermission;
+}): ReactElement {
+  const { sessionId, permissions } = useTranscriptContext();
+  const palette = useZodaTheme();
+  return (
+    <View role="group" aria-label="Permission request" style={styles.permission}>
+      <PermissionNote permission={permission} />
+      <AgentPermissionFooter
+        permission={permission}
+        sessionId={sessionId}
+        toolName={footerToolName(tool.name)}
+        toolInput={shownInput(tool)}
+        labels={PERMISSION_LABELS}
+        colors={{
+          defaultText: palette.text,
+          approvalBackground: palette.buttonFill,
+          approvalBackgroundHover: palette.buttonFillHover,
+        }}
+        actions={permissions}
+      />
+    </View>
+  );
+}
+
+function PermissionNote({ permission }: { readonly permission: ToolPermission }): ReactNode {
+  const { colors, typography } = useAgentUiTheme();
+  const hasLapsed = useExpired(permission.expiresAt) && permission.status === "pending";
+  const isPending = permission.status === "pending" && !hasLapsed;
+  const text = isPending
+    ? (trimmedOrNull(permission.description) ?? "The agent asks for your permission.")
+    : settledText(hasLapsed ? { ...permission, status: "expired" } : permission);
+  if (!text) return null;
+  return (
+    <Text
+      style={[
+        typography.body,
+        styles.note,
+        { color: isPending ? colors.warning : colors.textSecondary },
+      ]}
+    >
+      {text}
+    </Text>
+  );
+}
+
+function settledText({ status, scope, mode }: ToolPermission): string | undefined {
+  if (status === "approved" && mode === "acceptEdits") return "Allowed, with all further edits";
+  return lookUp(SETTLED_TEXTS, scope ?? status ?? "");
+}
+
+/** The footer offers "allow all edits" by tool name and does not know the built-in agent's names. */
+function footerToolName(toolName: string): string {
+  if (toolName === PLAN_REVIEW_TOOL) return "ExitPlanMode";
+  return toolKindOf(toolName) === "edit" ? "Edit" : toolName;
+}
+
+const styles = StyleSheet.create({
+  permission: { gap: SPACING.sm, paddingHorizontal: SPACING.m, paddingBottom: SPACING.sm },
+  note: { fontSize: 12, lineHeight: 17 },
+});

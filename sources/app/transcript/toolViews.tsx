@@ -1,0 +1,140 @@
+/** The disclosure for each kind of tool: a command, a read file, a diff, or else one line. */
+import {
+  AgentCommandDisclosure,
+  AgentDiffContainer,
+  AgentDiffDisclosure,
+  type AgentDiffDisclosureProps,
+  type AgentFileContent,
+  AgentMinimalToolDisclosure,
+  AgentReadFileDisclosure,
+  AgentToolError,
+  type AgentToolRendererOptions,
+  type AgentToolViewProps,
+  adaptAgentToolViewComponent,
+  getAgentMinimalExpandableBody,
+} from "@zanvo/zoda/agentChat";
+import { isFilledText, nullableString, textOf } from "@zanvo/zoda/lib/records";
+import { commandOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
+import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
+import type { ComponentType, ReactElement, ReactNode } from "react";
+import { ScrollView } from "react-native";
+import { CodeBlock, CodeText } from "./codeBlock";
+import { byPosition } from "./markdownText";
+import { MarkdownView } from "./markdownView";
+import {
+  asJson,
+  awaitsPermission,
+  commandOutput,
+  fieldsOf,
+  fileEdits,
+  outputText,
+  PLAN_REVIEW_TOOL,
+  shownInput,
+  toolKindOf,
+  toolTitle,
+} from "./toolCallValues";
+import { renderChevron } from "./toolRail";
+
+const MAX_BODY_HEIGHT = 360;
+
+function CommandView({ tool }: AgentToolViewProps): ReactElement {
+  const input = shownInput(tool);
+  const command = commandOf(input);
+  if (command === null) return <OneLineView tool={tool} />;
+  return (
+    <AgentCommandDisclosure
+      summary={toolTitle(tool)}
+      command={command}
+      cwd={textOf(fieldsOf(input), "cwd")}
+      {...commandOutput(tool)}
+      emptyText={emptyOutputText(tool)}
+      defaultExpanded={awaitsPermission(tool)}
+      renderChevron={renderChevron}
+    />
+  );
+}
+
+function emptyOutputText(tool: StoreToolCall): string | undefined {
+  if (awaitsPermission(tool)) return "Not run yet";
+  if (tool.state === "running") return "No output yet";
+  return tool.state === "completed" ? undefined : "No output";
+}
+
+function ReadView({ tool }: AgentToolViewProps): ReactElement {
+  const content =
+    tool.state === "completed" && !awaitsPermission(tool) ? resultTextOf(tool.result) : "";
+  if (!content) return <OneLineView tool={tool} />;
+  return (
+    <AgentReadFileDisclosure
+      title={toolTitle(tool)}
+      content={content}
+      renderContent={renderFile}
+      renderChevron={renderChevron}
+    />
+  );
+}
+
+function renderFile({ text }: AgentFileContent): ReactNode {
+  return <CodeText text={text} />;
+}
+
+function EditView({ tool }: AgentToolViewProps): ReactNode {
+  const edits = fileEdits(shownInput(tool));
+  if (edits.length === 0 || (tool.state === "error" && !awaitsPermission(tool)))
+    return <OneLineView tool={tool} />;
+  return byPosition(edits, ({ isWholeFile, ...edit }) => (
+    <AgentDiffDisclosure
+      {...edit}
+      kindLabel={isWholeFile ? "write" : "edit"}
+      showLineNumbers={isWholeFile}
+      defaultExpanded={awaitsPermission(tool)}
+      renderDiff={renderDiff}
+      renderChevron={renderChevron}
+    />
+  ));
+}
+
+const renderDiff: AgentDiffDisclosureProps["renderDiff"] = (diff) => (
+  <ScrollView nestedScrollEnabled tabIndex={0} style={{ maxHeight: MAX_BODY_HEIGHT }}>
+    <AgentDiffContainer {...diff} />
+  </ScrollView>
+);
+
+function OneLineView({ tool }: AgentToolViewProps): ReactElement {
+  const title = toolTitle(tool);
+  return (
+    <AgentMinimalToolDisclosure
+      title={title}
+      description={tool.description === title ? null : nullableString(tool.description)}
+      expandableContent={oneLineBody(tool)}
+      defaultExpanded={awaitsPermission(tool)}
+      renderChevron={renderChevron}
+    />
+  );
+}
+
+function oneLineBody(tool: StoreToolCall): ReactNode {
+  const input = shownInput(tool);
+  const { plan } = fieldsOf(input);
+  if (tool.name === PLAN_REVIEW_TOOL && isFilledText(plan)) return <MarkdownView text={plan} />;
+  if (awaitsPermission(tool)) return codeBody(asJson(input));
+  if (tool.state === "error")
+    return <AgentToolError message={outputText(tool.result) || "The tool failed."} />;
+  return codeBody(getAgentMinimalExpandableBody(tool) ?? outputText(tool.result));
+}
+
+function codeBody(text: string): ReactNode {
+  return text ? <CodeBlock text={text} maxHeight={MAX_BODY_HEIGHT} /> : null;
+}
+
+function viewFor(kind: ReturnType<typeof toolKindOf>, view: ComponentType<AgentToolViewProps>) {
+  return {
+    match: (name: string) => toolKindOf(name) === kind,
+    render: adaptAgentToolViewComponent(view),
+  };
+}
+
+export const TOOL_VIEWS: AgentToolRendererOptions = {
+  matchers: [viewFor("command", CommandView), viewFor("read", ReadView), viewFor("edit", EditView)],
+  fallback: adaptAgentToolViewComponent(OneLineView),
+};

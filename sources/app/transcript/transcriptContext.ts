@@ -1,0 +1,23 @@
+import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
+import { createContext, useContext } from "react";
+import type { ForkControl } from "./useFork";
+
+/** The widest that a row of the transcript grows, side margins included. */
+export const TRANSCRIPT_MAX_WIDTH = 800;
+
+/** What every row of one transcript shares. */
+export interface TranscriptContextValue {
+  readonly sessionId: string;
+  readonly permissions: AgentPermissionActionHandlers;
+  readonly fork?: ForkControl;
+  /** On a narrow screen the content is not indented under the avatar. */
+  readonly isCompact: boolean;
+}
+
+export const TranscriptContext = createContext<TranscriptContextValue | null>(null);
+
+export function useTranscriptContext(): TranscriptContextValue {
+  const value = useContext(TranscriptContext);
+  if (!value) throw new Error("Transcript rows must be rendered inside a TranscriptView.");
+  return value;
+}

@@ -1,0 +1,70 @@
+import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { useLatest } from "@zanvo/zoda/lib/useLatest";
+import { randomUuid } from "@zanvo/zoda/platform/crypto";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+
+export interface ForkControl {
+  /** The `seq` of the message at which a fork is being made. */
+  readonly pendingSeq: number | null;
+  start(messageSeq: number): void;
+}
+
+export interface Forking {
+  /** Absent when the host cannot fork. */
+  readonly control?: ForkControl;
+  readonly failure: string | null;
+  dismissFailure(): void;
+}
+
+/** Forks one session, one fork at a time. Mount it anew for another session. */
+export function useFork(
+  { sessions }: ZanvoZodaHost,
+  sessionId: string,
+  onForked: (sessionId: string) => void,
+): Forking {
+  const [pendingSeq, setPendingSeq] = useState<number | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
+  const latestOnForked = useLatest(onForked);
+  const isRunning = useRef(false);
+  const isMounted = useRef(true);
+  // A retry reuses its id, so that a fork whose response was lost is not created twice.
+  const [operationIds] = useState(() => new Map<number, string>());
+
+  useEffect(() => {
+    isMounted.current = true;
+    return () => {
+      isMounted.current = false;
+    };
+  }, []);
+
+  const start = useCallback(
+    async (messageSeq: number) => {
+      if (isRunning.current || !sessions?.forkConversation) return;
+      isRunning.current = true;
+      setPendingSeq(messageSeq);
+      setFailure(null);
+      const operationId = operationIds.get(messageSeq) ?? randomUuid();
+      operationIds.set(messageSeq, operationId);
+      try {
+        const fork = await sessions.forkConversation(sessionId, { operationId, messageSeq });
+        operationIds.delete(messageSeq);
+        // A reader who has moved on must not be pulled into the fork.
+        if (isMounted.current) latestOnForked.current(fork.sessionId);
+      } catch (error) {
+        setFailure(messageOf(error));
+      } finally {
+        isRunning.current = false;
+        setPendingSeq(null);
+      }
+    },
+    [sessions, sessionId, operationIds, latestOnForked],
+  );
+
+  const canFork = sessions?.forkConversation !== undefined;
+  const control = useMemo(
+    () => (canFork ? { pendingSeq, start } : undefined),
+    [canFork, pendingSeq, start],
+  );
+  return { control, failure, dismissFailure: () => setFailure(null) };
+}
