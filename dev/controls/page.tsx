@@ -10,6 +10,8 @@ import { badges } from "./badges";
 import { buttons } from "./buttons";
 import { cardGrids } from "./cardGrids";
 import { cards } from "./cards";
+import { chatParts } from "./chatParts";
+import { chatTranscripts } from "./chatTranscripts";
 import { chipsAndChoices } from "./chipsAndChoices";
 import { dataTables } from "./dataTables";
 import { displayText } from "./displayText";
@@ -27,12 +29,14 @@ import { navigationRows } from "./navigationRows";
 import { notes } from "./notes";
 import { notices } from "./notices";
 import { overlays } from "./overlays";
+import { permissionRequests } from "./permissionRequests";
 import { settings } from "./settings";
 import { statusMarks } from "./statusMarks";
 import { switches } from "./switches";
 import { tabs } from "./tabs";
 import { textsAndIcons } from "./textsAndIcons";
 import { toasts } from "./toasts";
+import { toolCalls } from "./toolCalls";
 import { trendCharts } from "./trendCharts";
 
 /** By its address on the page: `#buttons` shows the buttons alone. */
@@ -65,6 +69,10 @@ const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   modals,
   forms,
   motion,
+  chatTranscripts,
+  chatParts,
+  toolCalls,
+  permissionRequests,
 };
 
 export function ControlsPage(): ReactElement {
