@@ -71,11 +71,19 @@ export async function bundlePage(path, name, settings) {
   const [{ output }] = /** @type {import("vite").Rolldown.RolldownOutput[]} */ (
     await build({
       ...tree,
-      define: { ...bundlerDefines, ...Object.fromEntries(defines), "process.env": "{}" },
+      define: {
+        ...bundlerDefines,
+        ...Object.fromEntries(defines),
+        "process.env": "{}",
+        global: "globalThis",
+      },
+      // The page gets React's production build, also when a test bundles it.
+      oxc: { jsx: { development: false } },
       build: {
         write: false,
         minify: false,
         lib: { entry: `${root}${path}`, formats: ["iife"], name },
+        rolldownOptions: { shimMissingExports: true, moduleTypes: { ".js": "jsx" } },
       },
     })
   );

@@ -1,0 +1,133 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { launchChromium } from "./chromium";
+import { openTranscriptPage } from "./openTranscriptPage";
+
+let browser: Browser;
+let page: Page;
+const failures: string[] = [];
+
+beforeAll(async () => {
+  browser = await launchChromium();
+  page = await openTranscriptPage(browser);
+  page.on("pageerror", (error) => failures.push(error.message));
+});
+afterEach(() => expect(failures.splice(0)).toEqual([]));
+afterAll(() => browser?.close());
+
+const list = () => page.getByRole("region", { name: "Transcript" });
+const pill = () => page.getByRole("button", { name: "Jump to latest message" });
+const text = (content: string) => page.getByText(content, { exact: true });
+const topOf = async (content: string) => (await text(content).boundingBox())?.y;
+const distanceFromBottom = () =>
+  list().evaluate((node) => Math.round(node.scrollHeight - node.scrollTop - node.clientHeight));
+const paragraphs = (count: number) =>
+  Array.from({ length: count }, (_, index) => `Paragraph ${index}`).join("\n\n");
+
+/** Resolves once the list has not moved for several frames. */
+function settled(): Promise<void> {
+  return list().evaluate(async (node) => {
+    for (let stillFrames = 0; stillFrames < 5; ) {
+      const before = node.scrollTop;
+      await new Promise(requestAnimationFrame);
+      stillFrames = node.scrollTop === before ? stillFrames + 1 : 0;
+    }
+  });
+}
+
+async function open(count: number): Promise<void> {
+  await page.evaluate((messages) => transcriptPage.open(messages), count);
+  await settled();
+}
+
+async function produceOutput(): Promise<void> {
+  await page.evaluate(() => transcriptPage.append(5));
+  for (const count of [1, 10, 30])
+    await page.evaluate((streamed) => transcriptPage.stream(streamed), paragraphs(count));
+  await settled();
+}
+
+async function wheel(deltaY: number): Promise<void> {
+  await list().hover();
+  await page.mouse.wheel(0, deltaY);
+}
+
+test("it opens at the newest message and follows new output", async () => {
+  await open(10_000);
+  expect(await distanceFromBottom()).toBe(0);
+  expect(await page.getByText(/^Message \d+$/).count()).toBeLessThan(100);
+
+  await produceOutput();
+  expect(await distanceFromBottom()).toBe(0);
+  expect(await topOf("Paragraph 29")).toBeLessThan(600);
+  expect(await pill().count()).toBe(0);
+});
+
+test.each([
+  ["the wheel", () => wheel(-500)],
+  ["the keyboard", () => list().press("PageUp")],
+])(
+  "it stays still after scrolling up with %s, until the reader jumps to the latest",
+  async (_, scrollUp) => {
+    await open(200);
+    await scrollUp();
+    await pill().waitFor();
+    await settled();
+    const before = await topOf("Message 190");
+
+    await produceOutput();
+    expect(await topOf("Message 190")).toBe(before);
+
+    await pill().click();
+    await expect.poll(distanceFromBottom).toBe(0);
+    await produceOutput();
+    expect(await distanceFromBottom()).toBe(0);
+    expect(await pill().count()).toBe(0);
+  },
+);
+
+test("scrolling back to the bottom resumes following", async () => {
+  await open(200);
+  await wheel(-400);
+  await pill().waitFor();
+  await settled();
+  await wheel(2000);
+  await pill().waitFor({ state: "detached" });
+  await produceOutput();
+  expect(await distanceFromBottom()).toBe(0);
+});
+
+test("older rows arrive above without moving what the reader sees, back to the first message", async () => {
+  await open(100);
+  const oldestShown = page.getByText(/^Message \d+$/).first();
+  for (
+    let oldest = await oldestShown.innerText();
+    oldest !== "Message 1";
+    oldest = await oldestShown.innerText()
+  ) {
+    const before = await oldestShown.evaluate((row) => {
+      row.closest("section")?.scrollTo(0, 0);
+      return row.getBoundingClientRect().y;
+    });
+    await expect.poll(() => oldestShown.innerText()).not.toBe(oldest);
+    await settled();
+    expect(await topOf(oldest)).toBeCloseTo(before, 0);
+  }
+});
+
+test("a requested row far back is placed at its view position, and newer rows follow on demand", async () => {
+  await page.evaluate(() =>
+    transcriptPage.openAt(5000, { requestId: 1, key: "Row 100", viewPosition: 0.5 }),
+  );
+  await pill().waitFor();
+  await settled();
+  const listTop = (await list().boundingBox())?.y ?? 0;
+  expect(await topOf("Row 100")).toBe(listTop + 280);
+  expect(await text("Row 140").count()).toBe(0);
+
+  await wheel(900);
+  await text("Row 140").waitFor({ state: "attached" });
+  await pill().click();
+  await text("Row 4999").waitFor();
+  await expect.poll(distanceFromBottom).toBe(0);
+});

@@ -1,0 +1,70 @@
+/** A page with one long transcript, which the browser test and the streaming benchmark drive. */
+import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
+import { AgentTranscript, type TranscriptScrollRequest } from "@zanvo/zoda/agentChat";
+import { agentText, createTestChat, userText } from "@zanvo/zoda/agentChat/testing/testChat";
+import { TranscriptView } from "@zanvo/zoda/app/transcript/transcriptView";
+import type { ReactElement } from "react";
+import { flushSync } from "react-dom";
+import { createRoot, type Root } from "react-dom/client";
+import { Text, View } from "react-native";
+
+const permissions = { approvePermission: async () => {}, denyPermission: async () => {} };
+let chat = createTestChat();
+let messageCount = 0;
+let root: Root | undefined;
+
+function render(content: ReactElement): void {
+  root?.unmount();
+  const fresh = createRoot(document.body.appendChild(document.createElement("div")));
+  root = fresh;
+  flushSync(() => fresh.render(<View style={{ height: 600 }}>{content}</View>));
+}
+
+function nextMessages(count: number) {
+  return Array.from({ length: count }, () => {
+    messageCount += 1;
+    const make = messageCount % 2 ? userText : agentText;
+    return make(`Message ${messageCount}`, { turn: `turn-${Math.ceil(messageCount / 2)}` });
+  });
+}
+
+export function open(count: number): void {
+  messageCount = 0;
+  chat = createTestChat({ messages: nextMessages(count) });
+  render(<TranscriptView runtime={chat} sessionId="long" permissions={permissions} />);
+}
+
+export function append(count: number): void {
+  flushSync(() => chat.append(...nextMessages(count)));
+}
+
+export function stream(text: string): void {
+  flushSync(() => chat.change({ streaming: { text } }));
+}
+
+/** A plain list of numbered rows that opens with a scroll request. */
+export function openAt(count: number, request: TranscriptScrollRequest): void {
+  render(
+    <AgentTranscript
+      items={Array.from({ length: count }, (_, index) => `Row ${index}`)}
+      keyExtractor={String}
+      renderItem={({ item }) => <Text style={{ height: 40 }}>{item}</Text>}
+      scrollToItemRequest={request}
+    />,
+  );
+}
+
+/** The milliseconds that one streamed piece takes, layout included. */
+export function timeStreamedPiece(pieces: number): number {
+  let text = "";
+  const start = performance.now();
+  for (let piece = 0; piece < pieces; piece += 1) {
+    text += `piece **${piece}** `;
+    stream(text);
+    document.body.getBoundingClientRect();
+  }
+  const elapsed = performance.now() - start;
+  if (!document.body.textContent?.includes(`piece ${pieces - 1}`))
+    throw new Error("The stream is not shown.");
+  return elapsed / pieces;
+}
