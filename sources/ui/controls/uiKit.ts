@@ -24,6 +24,10 @@ export {
   FormSurface,
 } from "../forms/formSurface";
 export { Dialog } from "../overlays/standardModal";
+export { Breadcrumb, useBreadcrumbTitleStyle } from "../pageLayout/headings/breadcrumb";
+export { EmptyLine } from "../pageLayout/headings/emptyLine";
+export { GroupLabel } from "../pageLayout/headings/groupLabel";
+export { TextAction } from "../pageLayout/headings/textAction";
 export {
   ControlButton as Button,
   ControlIconButton as IconButton,
@@ -126,6 +130,7 @@ export {
   StackedBar,
 } from "./text/displayText";
 export { KitIcon } from "./text/kitIcon";
+export { SectionHeading } from "./text/sectionHeading";
 
 // Nobody waits for it: until it is there, labels keep the ordinary font.
 loadControlFont();
