@@ -1,0 +1,137 @@
+import { StatusScreen } from "@zanvo/zoda/accountScreens/statusScreen";
+import { isLoopbackServerUrl } from "@zanvo/zoda/appVersion/appVersion";
+import { zanvoNativeBundledBackendStarting } from "@zanvo/zoda/desktop/desktopShell";
+import { useDesktopChromeOverlayActive } from "@zanvo/zoda/shell/chromeRegistrations";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { PAGE_GUTTER } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { StyleSheet, View } from "react-native";
+import {
+  INITIAL_SERVER_AVAILABILITY,
+  SERVER_HEARTBEAT_INTERVAL_MS,
+  ServerAvailabilityMonitor,
+  type ServerAvailabilityPhase,
+  type ServerAvailabilitySnapshot,
+} from "./serverAvailabilityMonitor";
+import { displayServerAddress, formatRetryCountdown } from "./serverHealth";
+
+export interface ServerAvailabilityOverlayProps {
+  readonly serverUrl: string;
+  /** Shows this phase without contacting the server. */
+  readonly previewPhase?: ServerAvailabilityPhase;
+}
+
+/** Covers its parent while the server is unavailable, and briefly after it has come back. */
+export function ServerAvailabilityOverlay({
+  serverUrl,
+  previewPhase,
+}: ServerAvailabilityOverlayProps): ReactElement | null {
+  const { background } = useZodaTheme();
+  const { snapshot, checkNow } = useServerAvailability(serverUrl, previewPhase);
+  const isRecovered = snapshot.phase === "recovered";
+  const isBlocking = isRecovered || snapshot.phase === "unavailable";
+  useDesktopChromeOverlayActive(isBlocking);
+  if (!isBlocking) return null;
+  return (
+    <View
+      testID="server-availability-overlay"
+      role="alert"
+      aria-modal
+      aria-label={isRecovered ? "Server connection restored" : "Server unavailable"}
+      style={[StyleSheet.absoluteFill, styles.overlay, { backgroundColor: background }]}
+    >
+      {isRecovered ? (
+        <StatusScreen
+          icon="check-circle"
+          title="You’re connected"
+          detail="The server is available again. Continue where you left off."
+        />
+      ) : (
+        <UnavailableScreen
+          serverUrl={serverUrl}
+          snapshot={snapshot}
+          isPreview={previewPhase !== undefined}
+          onCheck={checkNow}
+        />
+      )}
+    </View>
+  );
+}
+
+function useServerAvailability(
+  serverUrl: string,
+  previewPhase: ServerAvailabilityPhase | undefined,
+) {
+  const [snapshot, setSnapshot] = useState(INITIAL_SERVER_AVAILABILITY);
+  const monitor = useRef<ServerAvailabilityMonitor>(null);
+
+  useEffect(() => {
+    if (previewPhase) {
+      const nextCheckAt =
+        previewPhase === "unavailable" ? Date.now() + SERVER_HEARTBEAT_INTERVAL_MS : null;
+      setSnapshot({ phase: previewPhase, checking: false, nextCheckAt });
+      return undefined;
+    }
+    const current = new ServerAvailabilityMonitor({
+      serverUrl,
+      onChange: setSnapshot,
+      ownStartInProgress: isLoopbackServerUrl(serverUrl)
+        ? zanvoNativeBundledBackendStarting
+        : undefined,
+    });
+    monitor.current = current;
+    current.start();
+    return () => current.stop();
+  }, [serverUrl, previewPhase]);
+
+  return { snapshot, checkNow: () => void monitor.current?.checkNow() };
+}
+
+interface UnavailableScreenProps {
+  readonly serverUrl: string;
+  readonly snapshot: ServerAvailabilitySnapshot;
+  readonly isPreview: boolean;
+  readonly onCheck: () => void;
+}
+
+function UnavailableScreen({
+  serverUrl,
+  snapshot: { checking, nextCheckAt },
+  isPreview,
+  onCheck,
+}: UnavailableScreenProps): ReactElement {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const clock = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(clock);
+  }, []);
+  return (
+    <StatusScreen
+      icon="server"
+      title="Server isn’t available"
+      detail={`Zanvo can’t reach the server at ${displayServerAddress(serverUrl)}. Your entries stay on this screen and we’ll retry automatically.`}
+      primary={{
+        label: checking ? "Checking…" : "Check now",
+        accessibilityLabel: "Check server now",
+        loading: checking,
+        disabled: checking || isPreview,
+        onPress: onCheck,
+      }}
+      quiet={
+        nextCheckAt === null
+          ? undefined
+          : `Next check in ${formatRetryCountdown(nextCheckAt - now)}`
+      }
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  overlay: {
+    zIndex: 10_000,
+    alignItems: "center",
+    justifyContent: "center",
+    padding: PAGE_GUTTER,
+    pointerEvents: "auto",
+  },
+});
