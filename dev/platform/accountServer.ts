@@ -23,6 +23,8 @@ export interface AccountServerOptions {
   readonly accessTokenSeconds?: number;
   /** Further members of the capability document, such as the signaling endpoint. */
   readonly capabilities?: () => object;
+  /** The account's machines, projects, workspaces and sessions; without it the lists are empty. */
+  readonly bootstrap?: (accountId: string) => object;
 }
 
 export interface AccountServer extends Service {
@@ -200,6 +202,7 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
         workspaces: [],
         sessions: [],
         projects: [],
+        ...options.bootstrap?.(accountId),
       };
     },
   };

@@ -1,7 +1,11 @@
 import packageJson from "../../package.json";
-import { type AccountServer, createAccountServer } from "./accountServer";
-import { createCodeServer } from "./codeServer";
-import { createControlHub } from "./controlHub";
+import {
+  type AccountServer,
+  type AccountServerOptions,
+  createAccountServer,
+} from "./accountServer";
+import { sessionWorkerScript } from "./browser/sessionWorkerScript";
+import { type CodePlatform, createCodePlatform } from "./codePlatform";
 import {
   type ComputerAccount,
   createComputerAccount,
@@ -9,6 +13,7 @@ import {
   offerDevicePairing,
   type PairingOffer,
 } from "./devicePairings";
+import { enrolMachine } from "./machine/enrolment";
 import { createMobileUiRelease, createPublisher } from "./mobileUiRelease";
 import { type PairedComputer, startPairedComputer } from "./pairedComputer";
 import { createPairedMobileUpdates, type PairedMobileUpdates } from "./pairedMobileUpdates";
@@ -28,6 +33,15 @@ export interface LocalPlatformOptions {
   readonly pages?: (platform: LocalPlatform) => readonly Service[];
   /** Answer through the tunnel, before the computer's own. */
   readonly computerServices?: readonly Service[];
+  /** The scripted agents' pause between two steps; 0 for tests. */
+  readonly agentPaceMs?: number;
+}
+
+/** An account server with the code server behind it. */
+export interface Server {
+  readonly accounts: AccountServer;
+  readonly code: CodePlatform;
+  readonly services: readonly Service[];
 }
 
 /** Everything outside the client that it needs to be tried: in memory, on the loopback address. */
@@ -35,6 +49,8 @@ export interface LocalPlatform {
   readonly origin: string;
   /** A page takes mobile UIs signed with this key. */
   readonly publisherKey: string;
+  /** Keeps the accounts that browsers create at `origin`. */
+  readonly browserServer: Server;
   readonly feed: PublishedFeed;
   readonly computer: PairedComputer;
   /** The mobile UI that the computer itself serves. */
@@ -60,30 +76,39 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
   });
 
   let servesMobileUi = true;
-  const computerAccounts = createAccountServer({
-    serverIdentity: "local-computer",
-    capabilities: () => ({
-      pairedTransports: ["webrtc"],
-      pairedSignalingEndpoint: signalingEndpoint,
-      mobileUiApiVersion: 1,
-      canServeMobileUi: servesMobileUi,
-      productVersion: "1.0.0",
-    }),
-  });
+  const onComputer = createServer(
+    {
+      serverIdentity: "local-computer",
+      capabilities: () => ({
+        pairedTransports: ["webrtc"],
+        pairedSignalingEndpoint: signalingEndpoint,
+        mobileUiApiVersion: 1,
+        canServeMobileUi: servesMobileUi,
+        productVersion: "1.0.0",
+      }),
+    },
+    options.agentPaceMs,
+  );
   const computerMobileUi = createPairedMobileUpdates({
-    accounts: computerAccounts,
+    accounts: onComputer.accounts,
     release: createMobileUiRelease({ ...release, title: "Mobile UI from the paired computer" }),
   });
   const computerServices = [
     ...(options.computerServices ?? []),
-    computerAccounts,
-    createDevicePairings(computerAccounts),
     computerMobileUi,
-    ...codeServices(computerAccounts),
+    ...onComputer.services,
   ];
   const computerServer = await serve(computerServices);
 
-  const phoneServices = phoneServerServices();
+  // What "Zanvo Android Service" runs on the phone. It serves no mobile UI of its own.
+  const onPhone = createServer(
+    {
+      serverIdentity: "local-phone",
+      capabilities: () => ({ mobileUiApiVersion: 1, canServeMobileUi: false }),
+    },
+    options.agentPaceMs,
+  );
+  const browserServer = createServer({}, options.agentPaceMs);
   let phoneServer: RunningServer | null = null;
 
   services.push(feed, createPairingRelay(), await createSignalingService());
@@ -94,10 +119,13 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
     serverUrl: CODE_SERVER_ORIGIN,
     services: computerServices,
   });
+  onComputer.code.account(account.accountId, computer.machine);
+  await enrolMachine(account.authorizedFetch, account.accountContentKey);
 
   const platform: LocalPlatform = {
     origin,
     publisherKey: release.publisher.publicKey,
+    browserServer,
     feed,
     computer,
     computerMobileUi,
@@ -106,7 +134,7 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
     },
     offerPairing: () => offerDevicePairing(account, computer.machine, origin),
     async setPhoneServerRuns(runs) {
-      if (runs) phoneServer ??= await serve(phoneServices, CODE_SERVER_PORT);
+      if (runs) phoneServer ??= await serve(onPhone.services, CODE_SERVER_PORT);
       else {
         await phoneServer?.close();
         phoneServer = null;
@@ -115,32 +143,19 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
     async close() {
       computer.close();
       await Promise.all([server, computerServer, phoneServer].map((running) => running?.close()));
+      await Promise.all([browserServer, onComputer, onPhone].map(({ code }) => code.close()));
     },
   };
   services.push(...(options.pages?.(platform) ?? []));
+  services.push(sessionWorkerScript(), ...browserServer.services);
   return platform;
 }
 
-/** What "Zanvo Android Service" runs on the phone. It serves no mobile UI of its own. */
-function phoneServerServices(): readonly Service[] {
-  const accounts = createAccountServer({
-    serverIdentity: "local-phone",
-    capabilities: () => ({ mobileUiApiVersion: 1, canServeMobileUi: false }),
+function createServer(options: AccountServerOptions, agentPaceMs: number | undefined): Server {
+  const code = createCodePlatform({
+    agentPaceMs,
+    accountOf: (request): string | null => accounts.authenticate(request)?.accountId ?? null,
   });
-  return [accounts, ...codeServices(accounts)];
-}
-
-function codeServices(accounts: AccountServer): readonly Service[] {
-  const hub = createControlHub();
-  return [
-    {
-      fetch: ({ url }) =>
-        new URL(url).pathname === "/v1/system/health" ? Response.json({ status: "ok" }) : null,
-    },
-    createCodeServer({
-      hub,
-      accountOf: (request) => accounts.authenticate(request)?.accountId ?? null,
-    }),
-    hub,
-  ];
+  const accounts = createAccountServer({ ...options, bootstrap: code.bootstrap });
+  return { accounts, code, services: [accounts, createDevicePairings(accounts), ...code.services] };
 }

@@ -1,4 +1,4 @@
-/** How the account server's routes read a request and refuse it. */
+/** How the platform's routes read a request and refuse it. */
 import * as v from "valibot";
 
 export type Routes = Record<string, (request: Request) => Promise<object> | object>;
@@ -7,7 +7,7 @@ export class Refusal extends Error {
   constructor(
     readonly status: number,
     readonly code: string,
-    message: string,
+    message = code,
   ) {
     super(message);
   }
