@@ -16,7 +16,7 @@ import {
   TypingIndicator,
 } from "@zanvo/zoda/agentChat";
 import { BodyText } from "@zanvo/zoda/app/transcript/markdownText";
-import { View } from "react-native";
+import { Text, View } from "react-native";
 import { type ControlFamily, press } from "./family";
 
 const emblem = <AgentProviderEmblem label="Sample" accentColor="#3B82C4" />;
@@ -31,13 +31,19 @@ export const chatParts: ControlFamily = {
           {...{ role: "worker" }}
           name="Coder 1"
           avatar={emblem}
-          titleAccessory={<AgentMessageLabelChip>Round 2/5</AgentMessageLabelChip>}
+          titleAccessory={
+            <AgentMessageLabelChip>
+              <Text>Round 2/5</Text>
+            </AgentMessageLabelChip>
+          }
           timestamp={Date.now() - 3 * 3_600_000}
           footerTokens={45_600}
           footerMetadata="sample-large"
         >
           <AgentMessageBody variant="bubble">
-            <BodyText>The tests pass.</BodyText>
+            <BodyText>
+              <Text>The tests pass.</Text>
+            </BodyText>
           </AgentMessageBody>
         </AgentMessageFrame>
         <AgentInlineToolFrame>
@@ -47,7 +53,9 @@ export const chatParts: ControlFamily = {
     ),
     Reasoning: (
       <AgentReasoningDisclosure title="Reasoning" initiallyExpanded>
-        <AgentReasoningText>The delay is probably fixed.</AgentReasoningText>
+        <AgentReasoningText>
+          <Text>The delay is probably fixed.</Text>
+        </AgentReasoningText>
         <AgentReasoningToolList>
           <AgentReasoningChild>
             <AgentToolDisclosure title="Read retry.ts" />
@@ -57,7 +65,9 @@ export const chatParts: ControlFamily = {
     ),
     Timeline: (
       <>
-        <AgentSystemNotice>The session was resumed.</AgentSystemNotice>
+        <AgentSystemNotice>
+          <Text>The session was resumed.</Text>
+        </AgentSystemNotice>
         <AgentTimelineDivider
           segments={[{ text: "Forked from " }, { text: "Retry delays", strong: true }]}
         />

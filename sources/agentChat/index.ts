@@ -22,6 +22,8 @@ export * from "./runtime/chatRuntime";
 export type * from "./runtime/chatTypes";
 export * from "./shared/agentDiff";
 export * from "./shared/agentIcon";
+export * from "./shared/findActiveWord";
+export * from "./shared/multiTextInput";
 export * from "./transcript/agentTranscript";
 export * from "./transcript/jumpToLatestPill";
 export { useAgentTranscriptReaderIntent } from "./transcript/readerIntent";

@@ -97,6 +97,17 @@ test("scrolling back to the bottom resumes following", async () => {
   expect(await distanceFromBottom()).toBe(0);
 });
 
+test("a disclosure that the reader opens stays where it is", async () => {
+  await open(200);
+  await page.evaluate((output) => transcriptPage.appendCommand("ls", output), paragraphs(40));
+  await settled();
+  const before = await topOf("Run ls");
+  await page.getByRole("button", { name: "Run ls" }).press("Enter");
+  await pill().waitFor();
+  await settled();
+  expect(await topOf("Run ls")).toBe(before);
+});
+
 test("older rows arrive above without moving what the reader sees, back to the first message", async () => {
   await open(100);
   const oldestShown = page.getByText(/^Message \d+$/).first();

@@ -1,7 +1,12 @@
 /** A page with one long transcript, which the browser test and the streaming benchmark drive. */
 import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
 import { AgentTranscript, type TranscriptScrollRequest } from "@zanvo/zoda/agentChat";
-import { agentText, createTestChat, userText } from "@zanvo/zoda/agentChat/testing/testChat";
+import {
+  agentText,
+  createTestChat,
+  toolCall,
+  userText,
+} from "@zanvo/zoda/agentChat/testing/testChat";
 import { TranscriptView } from "@zanvo/zoda/app/transcript/transcriptView";
 import type { ReactElement } from "react";
 import { flushSync } from "react-dom";
@@ -36,6 +41,12 @@ export function open(count: number): void {
 
 export function append(count: number): void {
   flushSync(() => chat.append(...nextMessages(count)));
+}
+
+export function appendCommand(command: string, stdout: string): void {
+  flushSync(() =>
+    chat.append(toolCall(command, { name: "Bash", input: { command }, result: { stdout } })),
+  );
 }
 
 export function stream(text: string): void {

@@ -132,12 +132,12 @@ function parseOptions(lines: Lines, start: number): Parsed<MarkdownBlock | null>
 }
 
 function parseParagraph(lines: Lines, start: number, first: string): Parsed<MarkdownBlock> {
-  let text = first;
+  const texts = [first];
   let end = start + 1;
   for (; end < lines.length; end += 1) {
     const trimmed = lines[end]?.trim();
     if (!trimmed || isBlockStart(lines, end)) break;
-    text += ` ${trimmed}`;
+    texts.push(trimmed);
   }
-  return { node: { type: "text", content: parseMarkdownSpans(text, false) }, end };
+  return { node: { type: "text", content: parseMarkdownSpans(texts.join(" "), false) }, end };
 }

@@ -86,20 +86,21 @@ test.each([
   expect(container.textContent).toBe(text);
 });
 
+function Menus({ older, newer }: Record<"older" | "newer", () => void>) {
+  const { registerNativeMenu } = useAgentMessageActionVisibility();
+  useEffect(() => {
+    const releaseOlder = registerNativeMenu?.(older);
+    registerNativeMenu?.(newer);
+    releaseOlder?.();
+  }, [registerNativeMenu, older, newer]);
+  return null;
+}
+
 test("a long press opens the newest menu, even after an older one was released", () => {
   vi.useFakeTimers();
   const [older, newer] = [vi.fn(), vi.fn()];
-  function Menus() {
-    const { registerNativeMenu } = useAgentMessageActionVisibility();
-    useEffect(() => {
-      const releaseOlder = registerNativeMenu?.(older);
-      registerNativeMenu?.(newer);
-      releaseOlder?.();
-    }, [registerNativeMenu]);
-    return null;
-  }
   render(
-    <AgentMessageActionSurface actions={<Menus />}>
+    <AgentMessageActionSurface actions={<Menus older={older} newer={newer} />}>
       <Text>message</Text>
     </AgentMessageActionSurface>,
   );

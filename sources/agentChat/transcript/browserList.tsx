@@ -7,6 +7,7 @@
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import {
   type CSSProperties,
+  type MouseEvent,
   type ReactElement,
   useEffect,
   useEffectEvent,
@@ -43,6 +44,7 @@ export function BrowserList<Item>({
   const showsNewest = end === items.length;
   /** The requested row, until it is in the page and can be scrolled to. */
   const target = useRef<{ readonly index: number; readonly viewPosition: number } | null>(null);
+  const isUnfolding = useRef(false);
 
   useImperativeHandle(viewportRef, () => ({
     scrollToOffset: (offset, animated) => node.scrollToOffset(offset, animated),
@@ -64,15 +66,26 @@ export function BrowserList<Item>({
     else if (!showsNewest && node.isNearBottom) rowWindow.showNewer();
   }
 
+  function reportDistance(): void {
+    if (showsNewest) scroller.scrolled(node.distanceFromBottom, { nearBottomPx, farFromBottomPx });
+  }
+
   function onScroll(): void {
     if (node.readScroll() === "up") scroller.dragStarted();
-    else if (showsNewest) {
-      scroller.scrolled(node.distanceFromBottom, { nearBottomPx, farFromBottomPx });
-    }
+    else reportDistance();
     fillViewport();
   }
 
+  /** Following would scroll the disclosure that the reader opens out of sight. */
+  function onClickCapture({ target: clicked }: MouseEvent): void {
+    if (!(clicked instanceof Element) || !clicked.closest('[aria-expanded="false"]')) return;
+    isUnfolding.current = true;
+    scroller.dragStarted();
+  }
+
   const onResize = useEffectEvent(() => {
+    if (isUnfolding.current) reportDistance();
+    isUnfolding.current = false;
     keepPlace();
     fillViewport();
   });
@@ -103,6 +116,7 @@ export function BrowserList<Item>({
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll the transcript
       tabIndex={0}
       onScroll={onScroll}
+      onClickCapture={onClickCapture}
       style={scrollerStyle}
     >
       <View style={contentContainerStyle}>

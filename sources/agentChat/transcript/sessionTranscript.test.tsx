@@ -8,6 +8,11 @@ import type {
 import { agentText, createTestChat, userText } from "../testing/testChat";
 import { getAgentTranscriptFooterState } from "./transcriptFooter";
 
+/** The hook is passed in because each test loads the list anew, for its platform. */
+function Row({ id, useIntent }: { id: string; useIntent: () => () => void }) {
+  return <Text onPress={useIntent()}>{id}</Text>;
+}
+
 describe.each([
   ["the browser's list", false],
   ["the phone's list", true],
@@ -22,10 +27,9 @@ describe.each([
     const { useAgentTranscriptReaderIntent } = await import("./readerIntent");
     const { AgentSessionDisplayTranscript } = await import("./sessionTranscript");
 
-    const Row = ({ id }: { id: string }) => (
-      <Text onPress={useAgentTranscriptReaderIntent()}>{id}</Text>
-    );
-    const renderMessage = vi.fn(({ message }: AgentMessageRenderArgs) => <Row id={message.id} />);
+    const renderMessage = vi.fn(({ message }: AgentMessageRenderArgs) => (
+      <Row id={message.id} useIntent={useAgentTranscriptReaderIntent} />
+    ));
     const renderFooter = ({ streaming }: AgentDisplaySnapshot) => <Text>{streaming?.text}</Text>;
     const onStuckToBottomChange = vi.fn();
     const chat = createTestChat({ messages: [userText("question"), agentText("answer")] });
