@@ -2,6 +2,7 @@
 import type { StatusMachineBinding } from "@zanvo/zoda/accountRuntime/statusMachineBinding";
 import type { WorkflowSessionService } from "@zanvo/zoda/accountRuntime/workflowCreator/workflowLeases";
 import type { AuthoredSubmissionHandleStore } from "@zanvo/zoda/drafts/authoredSubmissionHandleStore";
+import type { ProviderAuthorizationHost } from "@zanvo/zoda/providers/signIn/authorizationTypes";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import type {
   SessionOperations,
@@ -69,6 +70,7 @@ export interface ZanvoZodaHostAuth {
 
 export interface ZanvoZodaHostUi {
   readonly accountSession?: ZanvoZodaAccountSession;
+  readonly providerAuthorization?: ProviderAuthorizationHost;
   readonly workflowSession?: WorkflowSessionService;
   /** Scopes device-local state, such as read markers, while no account is active. */
   readonly localStateScopeId?: string | null;
