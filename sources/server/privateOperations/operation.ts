@@ -14,6 +14,10 @@ export interface ProjectWorkspaceRef {
 
 export const JSON_CONTENT = { "Content-Type": "application/json" } as const;
 
-export function withJson(method: "POST" | "PUT", body: unknown, signal?: AbortSignal): RequestInit {
+export function withJson(
+  method: "POST" | "PUT" | "PATCH",
+  body: unknown,
+  signal?: AbortSignal,
+): RequestInit {
   return { method, body: JSON.stringify(body), signal };
 }
