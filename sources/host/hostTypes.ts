@@ -1,8 +1,10 @@
 /** The code host: the one object through which screens and services reach the account. */
 import type { StatusMachineBinding } from "@zanvo/zoda/accountRuntime/statusMachineBinding";
 import type { WorkflowSessionService } from "@zanvo/zoda/accountRuntime/workflowCreator/workflowLeases";
+import type { ZodaTurnMetadata } from "@zanvo/zoda/codeHost/zodaTurnMetadata";
 import type { AuthoredSubmissionHandleStore } from "@zanvo/zoda/drafts/authoredSubmissionHandleStore";
 import type { ProviderAuthorizationHost } from "@zanvo/zoda/providers/signIn/authorizationTypes";
+import type { SeedRecord } from "@zanvo/zoda/records/outgoingMessage";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import type {
   SessionOperations,
@@ -78,7 +80,17 @@ export interface ZanvoZodaHostUi {
   showError?(message: string, error?: unknown): void;
 }
 
-export interface ZanvoZodaHostSessions extends SessionOperations {}
+export interface SessionRecordOperations {
+  /** Resolves with the number of records that the server stored. */
+  appendSeedRecords(sessionId: string, seeds: readonly SeedRecord[]): Promise<number>;
+  readZodaTurnMetadata(
+    sessionId: string,
+    acceptedMessageId: string,
+    options?: { readonly signal?: AbortSignal },
+  ): Promise<ZodaTurnMetadata>;
+}
+
+export type ZanvoZodaHostSessions = SessionOperations & SessionRecordOperations;
 
 export interface WorkspaceFileReference {
   readonly path: string;

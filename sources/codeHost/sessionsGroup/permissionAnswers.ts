@@ -1,0 +1,128 @@
+/** Answers the agent's permission requests and questions, and sets the permission mode. */
+import type { SessionPermissionOperations } from "@zanvo/zoda/host/hostGroups";
+import { isBoundedText, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
+import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
+import { type HostContext, identityOf, isCurrentOwner, stillHoldsSession } from "../hostContext";
+import { type AgentVerdict, agentRequest, readAgentVerdict } from "./agentRequests";
+import type { MetadataWrites } from "./metadataWrites";
+
+export function createPermissionAnswers(
+  context: HostContext,
+  metadata: MetadataWrites,
+): SessionPermissionOperations {
+  const { store, api, serverPersistence } = context;
+  const sessionOf = (sessionId: string) => store.getSnapshot().sessions.get(sessionId);
+  const runsNatively = (sessionId: string): boolean =>
+    isNativeRuntime(sessionOf(sessionId)?.agentRuntime);
+
+  function requireRuntime(whatRequires: string): void {
+    if (!serverPersistence)
+      throw new Error(`${whatRequires} a connected Zanvo Zoda agent runtime.`);
+  }
+
+  async function decide(
+    sessionId: string,
+    requestId: string,
+    fields: UnknownRecord,
+  ): Promise<void> {
+    const { ok, error } = await answerServerPermission(context, sessionId, requestId, fields);
+    // A plan review outlives a restart of its agent; nobody waits for it then, so it is closed here.
+    if (ok || dismissPersistedZodaPlanReview(store.getSnapshot(), sessionId, requestId)) return;
+    throw new Error(error ?? "The agent is no longer waiting for that permission.");
+  }
+
+  return {
+    async setPermissionMode(sessionId, mode, requestId) {
+      const owner = context.readCurrentOwnerScope();
+      if (serverPersistence) {
+        const request = agentRequest(context, sessionId, "permission-mode", {
+          mode,
+          request_id: requestId || undefined,
+        });
+        const { ok, error } = readAgentVerdict(await api.fetchJson(...request));
+        if (!ok) throw new Error(error ?? "The daemon did not accept the permission mode.");
+        if (!stillHoldsSession(context, sessionId, owner)) return;
+      }
+      if (sessionOf(sessionId)?.metadata?.currentOperatingModeZoda !== mode) {
+        await metadata.patchSessionMetadata(sessionId, { currentOperatingModeZoda: mode });
+      }
+      if (stillHoldsSession(context, sessionId, owner))
+        store.getSnapshot().updateSessionPermissionMode(sessionId, mode);
+    },
+    async allowPermission(sessionId, requestId, mode, _allowedTools, decision) {
+      requireRuntime("Permission approvals require");
+      await decide(sessionId, requestId, {
+        decision: runsNatively(sessionId)
+          ? nativeDecision(decision)
+          : approvalDecision(decision, mode),
+      });
+    },
+    async denyPermission(sessionId, requestId, _mode, _allowedTools, decision, reason) {
+      requireRuntime("Permission denials require");
+      await decide(sessionId, requestId, {
+        decision: runsNatively(sessionId) ? nativeDecision(decision) : denialDecision(decision),
+        ...(reason && { reason, guidance: reason }),
+      });
+    },
+    async answerUserInput(sessionId, requestId, { state, choiceId, text }) {
+      requireRuntime("Structured user input requires");
+      const { ok, error } = await answerServerPermission(context, sessionId, requestId, {
+        response_type: "user_input",
+        state,
+        choice_id: choiceId,
+        text,
+      });
+      if (ok) return;
+      if (error === "stale") throw new Error("The agent is no longer waiting for that answer.");
+      throw new Error(error ?? "The daemon did not accept the answer.");
+    },
+  };
+}
+
+/** The answer is sent, and its result accepted, only for the owner that showed the request. */
+async function answerServerPermission(
+  context: HostContext,
+  sessionId: string,
+  requestId: string,
+  fields: UnknownRecord,
+): Promise<AgentVerdict> {
+  const owner = context.readCurrentOwnerScope();
+  const identity = identityOf(owner);
+  const request = agentRequest(context, sessionId, "permission/answer", {
+    request_id: requestId,
+    ...fields,
+  });
+  const body = identity
+    ? await readAcceptedJson(await context.api.fetchForIdentity(identity, ...request))
+    : await context.api.fetchJson(...request);
+  if (!isCurrentOwner(context, owner)) throw new Error("The permission request owner changed.");
+  if (body === null)
+    throw new Error(
+      "The permission response could not be accepted. Refresh the request before trying again.",
+    );
+  return readAgentVerdict(body);
+}
+
+async function readAcceptedJson(response: Response): Promise<unknown> {
+  const text = await response.text().catch(() => "");
+  return response.ok ? (parseJson(text) ?? null) : null;
+}
+
+function nativeDecision(decision: string | undefined): string {
+  if (!isBoundedText(decision, 512))
+    throw new Error("Choose an offered native permission response.");
+  return decision;
+}
+
+function approvalDecision(decision = "approved", mode?: string): string {
+  if (decision === "approved_for_session") return "allow_for_session";
+  if (decision !== "approved") throw new Error("Invalid permission approval decision.");
+  return mode === "acceptEdits" ? "allow_all_edits" : "allow";
+}
+
+function denialDecision(decision = "denied"): string {
+  if (decision === "abort") return "abort";
+  if (decision !== "denied") throw new Error("Invalid permission denial decision.");
+  return "deny";
+}

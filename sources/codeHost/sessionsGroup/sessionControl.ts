@@ -1,0 +1,101 @@
+/** Stops, kills, deletes and archives a session. */
+import type { SessionControlOperations, TerminalOperations } from "@zanvo/zoda/host/hostGroups";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { requestPath } from "@zanvo/zoda/server/requestPath";
+import {
+  applySessionUpdates,
+  type HostContext,
+  isCurrentOwner,
+  stillHoldsSession,
+} from "../hostContext";
+import { jsonRequest } from "../syncClient/wireValues";
+import { agentRequest, readAgentVerdict } from "./agentRequests";
+
+const NO_TURN = {
+  thinking: false,
+  thinkingAt: 0,
+  turnInFlight: false,
+  turnInFlightAt: 0,
+  activeTurnModel: null,
+} as const;
+
+export function createSessionControl(
+  context: HostContext,
+  terminals: Pick<TerminalOperations, "closeTerminals">,
+): SessionControlOperations {
+  const { store, api, syncClient, serverPersistence } = context;
+
+  async function abortServerSession(sessionId: string): Promise<boolean> {
+    const owner = context.readCurrentOwnerScope();
+    const { ok } = readAgentVerdict(
+      await api.fetchJson(...agentRequest(context, sessionId, "abort")),
+    );
+    if (ok && stillHoldsSession(context, sessionId, owner)) {
+      const now = Date.now();
+      applySessionUpdates(
+        context,
+        [{ id: sessionId, ...NO_TURN, active: false, activeAt: now, updatedAt: now }],
+        owner,
+      );
+    }
+    return ok;
+  }
+
+  /** Best effort: a chat has no machine, and an offline machine must not block a deletion. */
+  async function closeTerminals(sessionId: string, reason: string): Promise<void> {
+    await terminals.closeTerminals(sessionId, { reason, signal: "SIGTERM" }).catch(() => undefined);
+  }
+
+  return {
+    async abortSession(sessionId) {
+      if (serverPersistence) {
+        if (!(await abortServerSession(sessionId)))
+          throw new Error("The runtime did not accept the Stop request.");
+      } else if (store.getSnapshot().sessions.get(sessionId)?.thinking) {
+        applySessionUpdates(context, [{ id: sessionId, ...NO_TURN }]);
+      }
+    },
+    async killSession(sessionId) {
+      await closeTerminals(sessionId, "session.kill");
+      if (!serverPersistence)
+        return {
+          success: false,
+          message: "No connected Zanvo Zoda agent runtime is available to kill.",
+        };
+      try {
+        const success = await abortServerSession(sessionId);
+        return {
+          success,
+          message: success ? "Session aborted." : "Abort request was rejected by the daemon.",
+        };
+      } catch (error) {
+        return { success: false, message: messageOf(error) };
+      }
+    },
+    async deleteSession(sessionId) {
+      const owner = context.readCurrentOwnerScope();
+      await closeTerminals(sessionId, "session.delete");
+      try {
+        if (serverPersistence)
+          await api.fetchJson(requestPath`/v1/sessions/${sessionId}`, { method: "DELETE" });
+        if (!isCurrentOwner(context, owner)) return { success: true };
+        if (syncClient) syncClient.forgetDeletedSession(sessionId);
+        else store.getSnapshot().deleteSession(sessionId);
+        return { success: true };
+      } catch (error) {
+        return { success: false, message: messageOf(error) };
+      }
+    },
+    async archiveSession(sessionId, archived = true) {
+      const owner = context.readCurrentOwnerScope();
+      if (serverPersistence)
+        await api.fetchJson(
+          requestPath`/v1/sessions/${sessionId}/archive`,
+          jsonRequest("POST", { archived }),
+        );
+      if (!stillHoldsSession(context, sessionId, owner)) return;
+      if (archived) syncClient?.releaseSession(sessionId);
+      store.getSnapshot().setSessionArchived(sessionId, archived);
+    },
+  };
+}

@@ -1,0 +1,54 @@
+/** Loads a transcript when a screen shows its session and releases it when none does. */
+import type { SessionViewOperations } from "@zanvo/zoda/host/hostGroups";
+import { type HostContext, isCurrentOwner } from "../hostContext";
+import type { StandaloneSyncClientImpl } from "../syncClient/syncClient";
+import { createDeferredSessionTranscriptReleaseController } from "./transcriptRelease";
+
+export function createSessionViews(context: HostContext): {
+  readonly operations: SessionViewOperations;
+  clear(): void;
+} {
+  const { store, syncClient } = context;
+  /** Sessions whose transcript stayed cached after their last view hid. It may have missed rows. */
+  const retained = new Set<string>();
+  const releases = createDeferredSessionTranscriptReleaseController((sessionId) => {
+    if (syncClient?.leaveSession(sessionId)) retained.add(sessionId);
+    else retained.delete(sessionId);
+  });
+
+  async function loadTranscript(
+    client: StandaloneSyncClientImpl,
+    sessionId: string,
+  ): Promise<void> {
+    const owner = context.readCurrentOwnerScope();
+    const { sessions, sessionMessages } = store.getSnapshot();
+    const session = sessions.get(sessionId);
+    const reopened = retained.delete(sessionId);
+    if (client.hasKey(sessionId)) {
+      const isBusy = Boolean(session?.thinking || session?.turnInFlight);
+      await client.loadMessages(sessionId, {
+        force: !sessionMessages.get(sessionId)?.isLoaded || isBusy || reopened,
+      });
+      return;
+    }
+    await client.start();
+    // Each of these steps would start the client anew for whichever account came next.
+    if (isCurrentOwner(context, owner)) await client.refreshSession(sessionId);
+    if (isCurrentOwner(context, owner)) await client.loadMessages(sessionId, { force: true });
+  }
+
+  return {
+    operations: {
+      onSessionVisible(sessionId, viewId) {
+        if (!syncClient) return;
+        releases.visible(sessionId, viewId);
+        syncClient.markSessionVisible(sessionId);
+        loadTranscript(syncClient, sessionId).catch((error) =>
+          context.reportError("Failed to load session messages.", error),
+        );
+      },
+      onSessionHidden: releases.hidden,
+    },
+    clear: releases.clear,
+  };
+}
