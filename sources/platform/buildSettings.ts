@@ -36,6 +36,11 @@ export const buildSettings = {
   openRouterOrigin:
     text(process.env.EXPO_PUBLIC_ZANVO_OPENROUTER_ORIGIN) ?? "https://openrouter.example",
 
+  /** The outside services behind the two MCP presets. */
+  githubMcpUrl:
+    text(process.env.EXPO_PUBLIC_ZANVO_GITHUB_MCP_URL) ?? "https://api.githubcopilot.com/mcp/",
+  gitlabOrigin: text(process.env.EXPO_PUBLIC_ZANVO_GITLAB_ORIGIN) ?? "https://gitlab.com",
+
   /** Milliseconds before a loading state shows; the controls have their own default. */
   loadingRevealDelay: text(process.env.EXPO_PUBLIC_ZANVO_LOADING_REVEAL_DELAY),
 
