@@ -4,14 +4,14 @@ import { type ReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOw
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import type { ZanvoZodaHostOptions } from "./hostOptions";
-import type { StandaloneSyncClientImpl } from "./syncClient/syncClient";
+import type { StandaloneSyncClient } from "./syncClient/syncClientTypes";
 
 export interface HostContext {
   readonly options: ZanvoZodaHostOptions;
   readonly store: ZanvoZodaStore;
   readonly serverPersistence: boolean;
   /** Exists only with server persistence and sync crypto. */
-  readonly syncClient: StandaloneSyncClientImpl | null;
+  readonly syncClient: StandaloneSyncClient | null;
   readonly api: StandaloneZanvoZodaHost["api"];
   readCurrentOwnerScope(): ReadOwnerScope;
   /** Reports a failure that has no caller to reject. */

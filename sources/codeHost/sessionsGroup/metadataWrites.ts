@@ -8,7 +8,7 @@ import {
   isCurrentOwner,
   stillHoldsSession,
 } from "../hostContext";
-import type { StandaloneSyncClientImpl } from "../syncClient/syncClient";
+import type { StandaloneSyncClient } from "../syncClient/syncClientTypes";
 import { applyMetadataPatch } from "./metadataPatch";
 
 const MAX_ATTEMPTS = 3;
@@ -93,7 +93,7 @@ async function writeMetadata(
 /** The bootstrap lists sessions before their keys are opened and their metadata is decrypted. */
 function isReadable(
   context: HostContext,
-  client: StandaloneSyncClientImpl,
+  client: StandaloneSyncClient,
   sessionId: string,
 ): boolean {
   return (

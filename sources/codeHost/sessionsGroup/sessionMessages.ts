@@ -3,7 +3,7 @@ import type { SessionMessageOperations } from "@zanvo/zoda/host/hostGroups";
 import type { SessionRecordOperations } from "@zanvo/zoda/host/hostTypes";
 import { applySessionUpdates, type HostContext } from "../hostContext";
 import { localRecordId } from "../localId";
-import type { StandaloneSyncClientImpl } from "../syncClient/syncClient";
+import type { StandaloneSyncClient } from "../syncClient/syncClientTypes";
 import { unsupportedZodaTurnMetadata } from "../zodaTurnMetadata";
 
 type MessageOperations = SessionMessageOperations & SessionRecordOperations;
@@ -19,7 +19,7 @@ export function createSessionMessages(
 }
 
 function encryptedMessages(
-  client: StandaloneSyncClientImpl,
+  client: StandaloneSyncClient,
   waitForWrites: WaitForWrites,
 ): MessageOperations {
   return {

@@ -1,7 +1,7 @@
 /** Loads a transcript when a screen shows its session and releases it when none does. */
 import type { SessionViewOperations } from "@zanvo/zoda/host/hostGroups";
 import { type HostContext, isCurrentOwner } from "../hostContext";
-import type { StandaloneSyncClientImpl } from "../syncClient/syncClient";
+import type { StandaloneSyncClient } from "../syncClient/syncClientTypes";
 import { createDeferredSessionTranscriptReleaseController } from "./transcriptRelease";
 
 export function createSessionViews(context: HostContext): {
@@ -16,10 +16,7 @@ export function createSessionViews(context: HostContext): {
     else retained.delete(sessionId);
   });
 
-  async function loadTranscript(
-    client: StandaloneSyncClientImpl,
-    sessionId: string,
-  ): Promise<void> {
+  async function loadTranscript(client: StandaloneSyncClient, sessionId: string): Promise<void> {
     const owner = context.readCurrentOwnerScope();
     const { sessions, sessionMessages } = store.getSnapshot();
     const session = sessions.get(sessionId);
