@@ -24,10 +24,43 @@ export {
   FormSurface,
 } from "../forms/formSurface";
 export { Dialog } from "../overlays/standardModal";
+export { ActivityEvent } from "../pageLayout/activity/activityEvent";
+export { RightNow } from "../pageLayout/activity/rightNow";
+export { COMMAND_PALETTE_WIDTH, CommandPalette } from "../pageLayout/dialogs/commandPalette";
+export { ReviewDialog } from "../pageLayout/dialogs/reviewDialog";
+export { WizardDialog, WizardProgress } from "../pageLayout/dialogs/wizardDialog";
+export { CONTEXT_MENU_WIDTH, ContextMenu } from "../pageLayout/floating/contextMenu";
+export { POPOVER_CARD_WIDTH, PopoverCard } from "../pageLayout/floating/popoverCard";
+export { DockSplit } from "../pageLayout/frame/dockSplit";
+export { PageAside } from "../pageLayout/frame/pageAside";
+export { PAGE_FRAME_ASIDE_BREAKPOINT, PageFrame } from "../pageLayout/frame/pageFrame";
+export { PAGE_FRAME_ASIDE_WIDTH } from "../pageLayout/frame/pageFrameAside";
+export { PAGE_FRAME_WIDTHS } from "../pageLayout/frame/pageFrameColumn";
 export { Breadcrumb, useBreadcrumbTitleStyle } from "../pageLayout/headings/breadcrumb";
+export { CollapsibleSection } from "../pageLayout/headings/collapsibleSection";
 export { EmptyLine } from "../pageLayout/headings/emptyLine";
 export { GroupLabel } from "../pageLayout/headings/groupLabel";
+export { PageHead, PageTitle } from "../pageLayout/headings/pageHead";
 export { TextAction } from "../pageLayout/headings/textAction";
+export { DetailsBlock, DetailsColumn } from "../pageLayout/layouts/detailsColumn";
+export { FilterBar } from "../pageLayout/layouts/filterBar";
+export {
+  INBOX_LIST_WIDTH,
+  INBOX_READING_WIDTH,
+  InboxLayout,
+  InboxRow,
+} from "../pageLayout/layouts/inboxLayout";
+export {
+  KNOWLEDGE_ARTICLE_WIDTH,
+  KNOWLEDGE_SIDE_WIDTH,
+  KNOWLEDGE_TREE_WIDTH,
+  KnowledgeLayout,
+} from "../pageLayout/layouts/knowledgeLayout";
+export { ListDetail } from "../pageLayout/layouts/listDetail";
+export { Sheet } from "../pageLayout/layouts/sheet";
+export { CALENDAR_HOUR_HEIGHT, CalendarGrid } from "../pageLayout/schedule/calendarGrid";
+export { calendarHours, calendarLanes } from "../pageLayout/schedule/calendarLayout";
+export { TimesheetGrid } from "../pageLayout/schedule/timesheetGrid";
 export {
   ControlButton as Button,
   ControlIconButton as IconButton,
