@@ -3,6 +3,7 @@ import type { DecryptedSessionMessage } from "@zanvo/sync";
 import {
   asRecord,
   finiteNumberOrNull,
+  firstString,
   isFiniteNumber,
   isRecord,
   nullableString,
@@ -36,6 +37,7 @@ export function normalizeProviderStatusPatch(
   const source = isRecord(report.status) && hasFields(report.status) ? report.status : report;
   const base = timestampOr(firstString(source.observedAt, source.updatedAt), fallbackBase);
   const patch: Draft<ProviderStatusPatch> = {};
+  // An empty text wins too, so a report can suppress a derived value with it.
   const setText = (field: TextField, ...candidates: unknown[]): void =>
     setIfPresent(patch, field, nonEmptyString(firstString(...candidates)));
 
@@ -170,11 +172,6 @@ function concernsProvider(patch: ProviderStatusPatch): boolean {
     (providerId ?? retryAt ?? resetAt ?? remainingRequests ?? remainingTokens) !== undefined ||
     PROVIDER_TROUBLE.test(`${patch.kind ?? ""} ${patch.message ?? ""}`)
   );
-}
-
-/** An empty text counts, so a report can suppress a derived value with it. */
-function firstString(...candidates: unknown[]): string | undefined {
-  return candidates.find((candidate) => typeof candidate === "string");
 }
 
 function hasFields(record: object): boolean {

@@ -1,5 +1,7 @@
 /** Builders of decrypted transcripts for tests. */
 import type { DecryptedSessionMessage } from "@zanvo/sync";
+import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
+import { buildStoreMessages } from "../messages/storeMessages";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -13,6 +15,10 @@ export function transcript(...records: readonly unknown[]): DecryptedSessionMess
         : record;
     return { id: `m${seq}`, seq, localId: null, createdAt: seq * 1000, content };
   });
+}
+
+export function messagesOf(...records: readonly unknown[]): readonly StoreMessage[] {
+  return buildStoreMessages(transcript(...records)).messages;
 }
 
 class AgentEvent {

@@ -1,0 +1,194 @@
+import { describe, expect, it } from "vitest";
+import {
+  agentText,
+  gateAnswer,
+  gateStart,
+  messagesOf,
+  notice,
+  toolEnd,
+  toolStart,
+  turnEnd,
+  userText,
+} from "../testing/transcriptRows";
+import { buildInvocations } from "./invocations";
+import { pendingPermissionGates, resolvedPermissionGateIds } from "./permissionGates";
+
+const invocationsOf = (...records: unknown[]) => buildInvocations(messagesOf(...records));
+const bash = (call: string, command: string) => toolStart(call, "znv_bash", { command });
+const gate = (number: number, command: string, fields = {}) =>
+  gateStart(`zoda:bash:${number}`, "znv_bash", { command }, fields);
+const answer = (permissions: Record<string, unknown>) => gateAnswer("zoda:bash:1", permissions);
+const plan = toolStart("zoda:plan:1", "zoda_plan_review");
+
+describe("pairing", () => {
+  const left = { state: "error", result: "Tool stopped before finishing.", completedAt: 1000 };
+
+  it.each<[string, unknown[], object]>([
+    ["nothing but user input", [userText("a")], { state: "running", completedAt: null }],
+    [
+      "its end",
+      [toolEnd("c", "out")],
+      {
+        name: "znv_bash",
+        input: { command: "grep x" },
+        state: "completed",
+        result: "out",
+        createdAt: 1000,
+        completedAt: 2000,
+      },
+    ],
+    ["two ends", [toolEnd("c", "one"), toolEnd("c", "two")], { result: "two" }],
+    [
+      "a resumed end",
+      [toolEnd("c", "one"), toolEnd("c", '{"resumedAfterRestart":true}')],
+      { result: "one" },
+    ],
+    [
+      "a benign exit",
+      [toolEnd("c", { exitZoda: 1 })],
+      { state: "completed", exitNote: "no match" },
+    ],
+    ["a later turn", [agentText("a", { turn: "t2" })], left],
+    ["answered input", [userText("a"), agentText("b")], left],
+    [
+      "a failed turn",
+      [notice("turn.failed", "error", "No")],
+      { state: "error", result: "Tool stopped because the turn failed.", completedAt: 2000 },
+    ],
+    ["a passing error", [notice("provider.retry", "error", "No")], { state: "running" }],
+    [
+      "the user's stop",
+      [notice("turn.stopped", "warning", "Turn stopped before finishing.")],
+      { state: "stopped" },
+    ],
+  ])("a call followed by %s", (_name, records, tool) => {
+    expect(invocationsOf(bash("c", "grep x"), ...records)[0]?.tool).toMatchObject(tool);
+  });
+
+  it("leaves a call running when its turn's error came before it", () => {
+    const messages = messagesOf(notice("turn.failed", "error", "No"), bash("c", "ls"));
+    expect(buildInvocations(messages, { runnerGone: true })[1]?.tool?.state).toBe("running");
+  });
+});
+
+describe("gates", () => {
+  it("attaches a waiting gate to the newest earlier call with its input, and changes no input message", () => {
+    const messages = messagesOf(
+      bash("a", "ls"),
+      bash("b", "ls"),
+      bash("c", "rm"),
+      gate(1, "ls", { description: "List" }),
+      bash("d", "ls"),
+    );
+    const before = structuredClone(messages);
+    expect(buildInvocations(messages).map(({ tool }) => tool?.permission)).toEqual([
+      undefined,
+      {
+        id: "zoda:bash:1",
+        status: "pending",
+        tool: "znv_bash",
+        arguments: { command: "ls" },
+        description: "List",
+      },
+      undefined,
+      undefined,
+    ]);
+    expect(messages).toEqual(before);
+  });
+
+  it("falls back to another input, but never with verification coverage", () => {
+    expect(invocationsOf(bash("a", "ls"), gate(1, "rm"))[0]?.tool?.permission?.arguments).toEqual({
+      command: "rm",
+    });
+    const covered = (files: string[]) => ({ command: "ls", verificationCoverage: { files } });
+    const calls = [
+      toolStart("a", "znv_bash", covered(["x"])),
+      toolStart("b", "znv_bash", covered(["y"])),
+      bash("c", "ls"),
+    ];
+    const attached = (files: string[]) =>
+      invocationsOf(...calls, gateStart("g", "znv_bash", covered(files)))
+        .filter(({ tool }) => tool?.permission)
+        .map(({ tool }) => tool?.id);
+    expect(attached(["x"])).toEqual(["a"]);
+    expect(attached(["z"])).toEqual([]);
+  });
+
+  it.each<[Record<string, unknown>, object]>([
+    [
+      { result: "approved", decision: "approved" },
+      { status: "approved", scope: "once" },
+    ],
+    [{ result: "approved", decision: "approved_for_session" }, { scope: "session" }],
+    [
+      { result: "denied", reason: "Approval request EXPIRED" },
+      { status: "expired", expiredAt: 3000 },
+    ],
+  ])("attaches the answer %j", (permissions, permission) => {
+    expect(invocationsOf(bash("a", "ls"), gate(1, "ls"), answer(permissions))).toMatchObject([
+      { tool: { permission } },
+    ]);
+  });
+
+  it.each<[unknown[], string]>([
+    [[gate(1, "ls"), answer({ result: "denied", reason: " not\n now " })], "Denied Bash: not now"],
+    [[gate(1, "ls"), answer({ result: "denied", decision: "abort" })], "Stopped Bash"],
+    [
+      [gate(1, "ls"), answer({ result: "denied", reason: "x".repeat(200) })],
+      `Denied Bash: ${"x".repeat(157)}...`,
+    ],
+    [[toolEnd("zoda:memory_write:1", null, { name: "zoda_permission" })], "Denied Memory Write"],
+    [
+      [plan, gateAnswer("zoda:plan:1", { result: "approved", mode: "acceptEdits" })],
+      "Plan approved with edits enabled",
+    ],
+    [[plan, gateAnswer("zoda:plan:1", { result: "denied" })], "Plan rejected"],
+  ])("replaces a settled gate by one line (%#)", (records, text) => {
+    const [line] = invocationsOf(...records);
+    expect(line).toMatchObject({ kind: "system", text });
+    expect(line).not.toHaveProperty("tool");
+  });
+
+  it("does not run a plan review again that the store marked as dismissed", () => {
+    const dismissed = messagesOf(plan).map((message) => ({
+      ...message,
+      tool: message.tool && { ...message.tool, state: "completed" },
+    }));
+    expect(invocationsOf(plan)[0]?.tool?.state).toBe("running");
+    expect(buildInvocations(dismissed)[0]?.tool?.state).toBe("completed");
+    expect(pendingPermissionGates(dismissed)).toEqual([]);
+  });
+
+  it("lists the latest waiting gate of each kind, named by its id", () => {
+    const messages = messagesOf(
+      gate(7, "new"),
+      gate(3, "old"),
+      gateStart("CODE:znv_edit:/a:1", "x"),
+      plan,
+      gateStart("odd", "x"),
+      gateStart("zoda:fetch:1", "x", {}, { expiresAt: 50 }),
+    );
+    expect(pendingPermissionGates(messages, 50)).toMatchObject([
+      {
+        id: "zoda:bash:7",
+        toolName: "znv_bash",
+        toolInput: { command: "new" },
+        agentId: "agent_root",
+      },
+      { toolName: "znv_edit" },
+      { toolName: "zoda_plan_review" },
+      { toolName: "tool" },
+    ]);
+    expect(resolvedPermissionGateIds(messages)).toEqual([]);
+  });
+
+  it.each([
+    answer({ result: "denied" }),
+    turnEnd("completed"),
+    notice("turn.failed", "error", "No"),
+  ])("settles a gate by its answer or its turn's end (%#)", (closer) => {
+    const messages = messagesOf(gate(1, "ls"), closer);
+    expect(pendingPermissionGates(messages)).toEqual([]);
+    expect(resolvedPermissionGateIds(messages)).toEqual(["zoda:bash:1"]);
+  });
+});

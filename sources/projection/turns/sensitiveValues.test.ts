@@ -1,0 +1,78 @@
+import { expect, it } from "vitest";
+import { hostileTexts } from "../testing/hostileTexts";
+import { compactSessionPreviewText } from "./previewText";
+import {
+  detectPotentialSensitiveValues,
+  detectSensitiveValues,
+  normalizeSensitiveName,
+  replaceSensitiveValues,
+  sensitiveValueAt,
+} from "./sensitiveValues";
+
+const mixed = (length: number): string => "a1B2c3D4e5".repeat(7).slice(0, length);
+const keyLine = (edge: string): string => `-----${edge} RSA PRIVATE KEY-----`;
+
+function findings(text: string): string[][] {
+  return [...detectSensitiveValues(text), ...detectPotentialSensitiveValues(text)].map((match) => [
+    match.suggestedName,
+    sensitiveValueAt(text, match),
+  ]);
+}
+
+it.each([
+  ["GITLAB_TOKEN", "use ", `glpat-${mixed(20)}`, "- now"],
+  ["GITHUB_TOKEN", "(", `ghp_${mixed(60)}`, ")"],
+  ["GITHUB_TOKEN", "", `github_pat_${mixed(40)}`, ""],
+  ["API_KEY", "OPEN_API_KEY=", `sk-${mixed(20)}`, ""],
+  ["AWS_ACCESS_KEY_ID", "", `AKIA${mixed(16).toUpperCase()}`, ""],
+  ["SLACK_TOKEN", "", `xoxb-${mixed(20)}`, ""],
+  ["PRIVATE_KEY", "a", `${keyLine("BEGIN")}\nabc\n${keyLine("END")}`, "b"],
+  ["PRIVATE_KEY", "still streaming: ", `${keyLine("BEGIN")}\nabc\ndef`, ""],
+  ["DB_PASSWORD", "A=1\n\n export db_password = '", "12345678", "' # note"],
+  ["BEARER_TOKEN", "authorization: bearer ", `${mixed(20)}==`, ""],
+  ["JWT_TOKEN", "eyJ- ", `eyJ${mixed(8)}.${mixed(8)}.${mixed(50)}`, "."],
+  ["POTENTIAL_SECRET", "", mixed(48), ""],
+])("finds a %s (%#)", (name, before, secret, after) => {
+  expect(findings(before + secret + after)).toEqual([[name, secret]]);
+});
+
+it.each([
+  "TOKEN=1234567",
+  `TOKEN=\${OTHER_NAME}`,
+  "SEARCH_PATH=/usr/local/share",
+  `Bearer ${mixed(19)}`,
+  `task-${mixed(20)}`,
+  "0123456789abcdef".repeat(4),
+  "a-rather-long-name-of-a-branch-with-many-words-2026",
+  "ab123".repeat(10),
+])("finds nothing in %j", (text) => {
+  expect(findings(text)).toEqual([]);
+});
+
+it("replaces secrets by references, and overlapping ones by a single reference", () => {
+  const text = `PASSWORD=12345678\nglpat-ab-sk-${mixed(20)} end`;
+  const matches = detectSensitiveValues(text);
+  expect(matches).toHaveLength(3);
+  expect(replaceSensitiveValues(text, matches, ["db pass", null, "inner"])).toBe(
+    `PASSWORD=\${DB_PASS}\n\${GITLAB_TOKEN} end`,
+  );
+  expect(() => replaceSensitiveValues(text, matches, [])).toThrow("needs a replacement name");
+});
+
+it.each([
+  [" api key! ", "API_KEY"],
+  ["2fa code", "SECRET_2FA_CODE"],
+  ["***", "SECRET"],
+])("normalizes the name %j", (name, normalized) => {
+  expect(normalizeSensitiveName(name)).toBe(normalized);
+});
+
+// A quadratic search of any of these takes minutes, and the test times out.
+it("scans and previews hostile text in linear time", () => {
+  for (const text of hostileTexts(400_000)) {
+    expect(() => [
+      detectPotentialSensitiveValues(text),
+      compactSessionPreviewText(text),
+    ]).not.toThrow();
+  }
+});

@@ -1,0 +1,142 @@
+import type { DecryptedSessionMessage } from "@zanvo/sync";
+import { describe, expect, it, vi } from "vitest";
+import {
+  agentText,
+  event,
+  notice,
+  toolEnd,
+  toolStart,
+  transcript,
+  turnEnd,
+  turnStart,
+  userText,
+} from "../testing/transcriptRows";
+import { safeSessionPreviewText } from "./previewText";
+import { deriveLastMessagePreview, resolveSessionPreview } from "./sessionPreview";
+import { formatCompactAge, sessionPreviewText } from "./sessionRowText";
+
+it.each([
+  ["Fix **the** [docs](docs/a) ![logo](a.png) [x][1]", "Fix the docs logo x"],
+  ["[a [b](c) [d] e", "a [b [d] e"],
+  [
+    "# Title\n\n  > quote\n\n 1. one\n- [x] two\n```ts\n`code` \\* ~~a~~\n```",
+    "Title quote one two code * a",
+  ],
+  [" \n", null],
+  ["a ".repeat(120).concat("b"), `${"a ".repeat(119)}a…`],
+  // Removing the doubled underscore first would hide the token from the detectors.
+  ["glpat-abcdefghi__jklmnopqr", "[Sensitive value hidden]"],
+])("previews %j", (text, preview) => {
+  expect(safeSessionPreviewText(text)).toBe(preview);
+});
+
+describe("deriveLastMessagePreview", () => {
+  const limit = {
+    kind: "tokens",
+    used: 1500,
+    limit: 2_000_000,
+    source: "parent_session",
+    scope: "child",
+  };
+
+  it.each<[string | null, unknown[]]>([
+    [
+      "answer",
+      [
+        agentText("answer"),
+        event({ t: "text", text: "hm", thinking: true }),
+        toolStart("c", "x"),
+        null,
+      ],
+    ],
+    ["Disk full", [notice("turn.failed", "error", "Disk full"), turnEnd("failed")]],
+    ["The agent stopped with an error.", [agentText("answer"), turnEnd("failed")]],
+    [
+      "Child limit reached: 1.5k of 2M tokens",
+      [event({ t: "service", presentation: "error", text: "x", limit })],
+    ],
+    [
+      "Running make check",
+      [toolStart("a", "sh", { command: "make check" }), toolStart("b", "plain"), toolEnd("b", "")],
+    ],
+    ["plain", [toolStart("b", "plain")]],
+    ["No messages yet", [toolEnd("c", "")]],
+    [null, [turnStart(), toolEnd("c", "")]],
+  ])("gives %j", (preview, records) => {
+    expect(deriveLastMessagePreview(transcript(...records))).toBe(preview);
+  });
+});
+
+describe("resolveSessionPreview", () => {
+  const decrypt = async (rows: readonly DecryptedSessionMessage[]) => rows;
+
+  function session(silentRows: number) {
+    const silence = Array.from({ length: silentRows }, () => toolStart("c", "worker"));
+    const rows = transcript(userText("question"), ...silence, turnEnd("cancelled"));
+    const readRange = vi.fn(async (after: number, upTo: number) => rows.slice(after, upTo));
+    return { tail: rows.slice(-8), readRange };
+  }
+
+  it.each([
+    [3, "question", []],
+    [
+      100,
+      "question",
+      [
+        [30, 94],
+        [0, 30],
+      ],
+    ],
+    [
+      600,
+      "worker",
+      [
+        [530, 594],
+        [402, 530],
+        [146, 402],
+      ],
+    ],
+  ])("looks back over %i rows without text", async (silentRows, lastMessagePreview, reads) => {
+    const { tail, readRange } = session(silentRows);
+    expect(await resolveSessionPreview(tail, decrypt, readRange)).toEqual({
+      lastMessagePreview,
+      lastTurnStopped: true,
+    });
+    expect(readRange.mock.calls).toEqual(reads);
+  });
+
+  it("keeps the tool preview when the look-back fails, and reads no stop from copied history", async () => {
+    const { tail, readRange } = session(100);
+    readRange.mockRejectedValue(new Error("offline"));
+    expect(await resolveSessionPreview(tail, decrypt, readRange, 102)).toEqual({
+      lastMessagePreview: "worker",
+    });
+  });
+});
+
+it("prefers streaming text, then the preview, then the summary for a session's row", () => {
+  const session = {
+    lastMessageAt: 1,
+    lastMessagePreview: "stored",
+    metadata: { summary: { text: "summary" } },
+  };
+  expect(sessionPreviewText(session, { text: "**live**", thinking: false })).toBe("live");
+  expect(sessionPreviewText(session, { text: "hm", thinking: true })).toBe("stored");
+  expect(sessionPreviewText({ ...session, lastMessagePreview: null })).toBe("summary");
+  expect(sessionPreviewText({ lastMessageAt: 1 })).toBe("No final message");
+  expect(sessionPreviewText({})).toBe("No messages yet");
+});
+
+it.each([
+  [-5, /^now$/],
+  [0.99, /^now$/],
+  [1, /^1m$/],
+  [89, /^1h$/],
+  [90, /^2h$/],
+  [13 * 1440, /^13d$/],
+  [13.5 * 1440, /^\D+\d+$|^\d+\D{2,}$/],
+  [1e300, /^$/],
+])("formats an age of %d minutes", (minutes, text) => {
+  const now = Date.UTC(2026, 5, 20);
+  expect(formatCompactAge(now - minutes * 60_000, now)).toMatch(text);
+});
