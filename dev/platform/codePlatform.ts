@@ -7,6 +7,7 @@ import { type ControlEvent, type ControlHub, createControlHub } from "./controlH
 import { LocalMachine, type MachineIdentity } from "./machine/localMachine";
 import { machineRoutes } from "./machine/machineRoutes";
 import { ProjectFolder } from "./machine/projectFolder";
+import { providerRoutes } from "./providers/providerRoutes";
 import type { Service } from "./serve";
 import { accountRoutes, bootstrapOf } from "./sessions/accountRoutes";
 import type { HostedAccount } from "./sessions/hostedAccount";
@@ -70,7 +71,7 @@ export function createCodePlatform(options: CodePlatformOptions): CodePlatform {
   };
 
   const routes = serveRoutes(
-    { ...accountRoutes, ...sessionRoutes, ...machineRoutes },
+    { ...accountRoutes, ...sessionRoutes, ...machineRoutes, ...providerRoutes },
     (request) => {
       const accountId = accountOf(request);
       return accountId === null ? null : account(accountId);

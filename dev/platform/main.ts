@@ -18,6 +18,7 @@ import { createMobileUiRelease, createPublisher } from "./mobileUiRelease";
 import { type PairedComputer, startPairedComputer } from "./pairedComputer";
 import { createPairedMobileUpdates, type PairedMobileUpdates } from "./pairedMobileUpdates";
 import { createPairingRelay } from "./pairingRelay";
+import { createOpenRouterStandIn } from "./providers/openRouter";
 import { createPublishedFeed, type PublishedFeed } from "./publishedFeed";
 import { type RunningServer, type Service, serve } from "./serve";
 import { createSignalingService } from "./signalingService";
@@ -111,7 +112,12 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
   const browserServer = createServer({}, options.agentPaceMs);
   let phoneServer: RunningServer | null = null;
 
-  services.push(feed, createPairingRelay(), await createSignalingService());
+  services.push(
+    feed,
+    createPairingRelay(),
+    createOpenRouterStandIn(),
+    await createSignalingService(),
+  );
   const account: ComputerAccount = await createComputerAccount(computerServer.origin);
   const computer = await startPairedComputer({
     accountContentKey: account.accountContentKey,

@@ -11,7 +11,7 @@ export interface Call<Account> {
   body<Schema extends v.GenericSchema>(schema: Schema): Promise<v.InferOutput<Schema>>;
 }
 
-/** Keyed like "GET /v1/sessions/:id". A handler returns the body of its JSON response. */
+/** Keyed like "GET /v1/sessions/:id". A handler returns a response, or the body of a JSON one. */
 export type AccountRoutes<Account> = Readonly<
   Record<string, (call: Call<Account>) => Promise<object> | object>
 >;
@@ -41,7 +41,7 @@ export function serveRoutes<Account>(
           param: (name) => decodeURIComponent(params[name] ?? ""),
           body: (schema) => readBody(request, schema),
         });
-        return Response.json(result);
+        return result instanceof Response ? result : Response.json(result);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         const { status, code, message } = error;
