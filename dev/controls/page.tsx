@@ -5,6 +5,7 @@ import { setZanvoZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemePreference";
 import { PHONE_DENSITY } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { type ReactElement, useSyncExternalStore } from "react";
 import { StyleSheet, Text, View } from "react-native";
+import { accounts } from "./accounts";
 import { avatars } from "./avatars";
 import { badges } from "./badges";
 import { buttons } from "./buttons";
@@ -14,6 +15,7 @@ import { chatParts } from "./chatParts";
 import { chatTranscripts } from "./chatTranscripts";
 import { chipsAndChoices } from "./chipsAndChoices";
 import { dataTables } from "./dataTables";
+import { desktopChrome } from "./desktopChrome";
 import { displayText } from "./displayText";
 import { dropdowns } from "./dropdowns";
 import { type ControlFamily, FamilySection } from "./family";
@@ -29,7 +31,12 @@ import { navigationRows } from "./navigationRows";
 import { notes } from "./notes";
 import { notices } from "./notices";
 import { overlays } from "./overlays";
+import { pageDialogs } from "./pageDialogs";
+import { pageFrames } from "./pageFrames";
+import { pageLayouts } from "./pageLayouts";
 import { permissionRequests } from "./permissionRequests";
+import { providerMarks } from "./providerMarks";
+import { schedules } from "./schedules";
 import { settings } from "./settings";
 import { statusMarks } from "./statusMarks";
 import { switches } from "./switches";
@@ -46,6 +53,7 @@ const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   badges,
   toasts,
   avatars,
+  providerMarks,
   fields,
   listRows,
   notices,
@@ -69,6 +77,12 @@ const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   modals,
   forms,
   motion,
+  pageFrames,
+  pageLayouts,
+  schedules,
+  pageDialogs,
+  desktopChrome,
+  accounts,
   chatTranscripts,
   chatParts,
   toolCalls,
