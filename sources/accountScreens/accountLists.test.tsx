@@ -1,0 +1,71 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { AccountChooserList } from "./accountChooserList";
+import { AccountMenu } from "./accountMenu";
+import type { ListedProfile } from "./listedProfile";
+
+const profile = (name: string): ListedProfile => ({
+  profileId: name,
+  accountId: `acct_${name}`,
+  accountName: name,
+  protection: "pin",
+  serverIdentity: "srv_1",
+  serverUrl: "https://zanvo.test",
+});
+const [ada, bo] = [profile("Ada"), profile("Bo")];
+const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
+
+test("accounts of another server can be inspected but not opened", () => {
+  const onChoose = vi.fn();
+  render(
+    <AccountChooserList
+      currentProfiles={[ada]}
+      otherProfiles={[bo]}
+      onChoose={onChoose}
+      onAdd={vi.fn()}
+    />,
+  );
+  expect(screen.queryByText("Bo")).toBeNull();
+  press("Show accounts bound to a different server (1)");
+  press(/^Different server account Bo/);
+  press("Open account Ada. #Ada. Not used yet.");
+  expect(onChoose.mock.calls).toEqual([[ada]]);
+
+  press("Details of Ada");
+  press("Details of Bo");
+  expect(screen.getByTestId(/^account-chooser-details-[AB]/).textContent).toBe(
+    "zanvo.test#Bo · Account Bo · Server 1Different server",
+  );
+});
+
+test("removing an account needs a confirmation, which closing the menu discards", () => {
+  const onSignOut = vi.fn();
+  const other = vi.fn();
+  const menu = (visible: boolean, confirming: boolean) => (
+    <AccountMenu
+      visible={visible}
+      startConfirmingSignOut={confirming}
+      activeAccountId={bo.accountId}
+      profiles={[ada, bo]}
+      onSignOut={onSignOut}
+      onClose={other}
+      onChoose={other}
+      onManage={other}
+      onRecover={other}
+      onConnect={other}
+      onAdd={other}
+      onLock={other}
+    />
+  );
+  const { rerender } = render(menu(true, true));
+  expect(screen.getByText(/^Remove Bo from this device\?/)).toBeDefined();
+  rerender(menu(false, false));
+  rerender(menu(true, false));
+  expect(screen.getByRole("button", { name: "Zanvo account: Ada" }).textContent).toContain(
+    "PIN protected",
+  );
+  press("Remove from this device");
+  expect(onSignOut).not.toHaveBeenCalled();
+  press("Remove account");
+  expect(onSignOut).toHaveBeenCalledWith(bo);
+});

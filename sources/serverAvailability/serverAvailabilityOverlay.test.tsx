@@ -1,0 +1,38 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
+import { afterEach, expect, test, vi } from "vitest";
+import { ServerAvailabilityOverlay } from "./serverAvailabilityOverlay";
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+test("the overlay covers the page during an outage and leaves when the server is back", async () => {
+  const probe = vi.fn(async () => new Response(null, { status: 503 }));
+  vi.stubGlobal("fetch", probe);
+  vi.useFakeTimers();
+  render(
+    <DesktopChromeShell>
+      <ServerAvailabilityOverlay serverUrl="https://zanvo.test" />
+    </DesktopChromeShell>,
+  );
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  expect(screen.getByRole("alert", { name: "Server unavailable" }).textContent).toContain(
+    "Next check in 0:01",
+  );
+  expect(screen.getByTestId("desktop-shell-content").style.zIndex).toBe("10000");
+
+  probe.mockResolvedValue(new Response());
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Check server now" })));
+  expect(screen.queryByRole("alert")).toBeNull();
+  expect(screen.getByTestId("desktop-shell-content").style.zIndex).toBe("1");
+});
+
+test("a preview contacts no server", () => {
+  vi.stubGlobal("fetch", vi.fn());
+  render(<ServerAvailabilityOverlay serverUrl="https://zanvo.test" previewPhase="unavailable" />);
+  fireEvent.click(screen.getByRole("button"));
+  expect(screen.getByRole("alert").textContent).toContain("Next check in 2:00");
+  expect(fetch).not.toHaveBeenCalled();
+});
