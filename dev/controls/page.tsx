@@ -14,6 +14,7 @@ import { cards } from "./cards";
 import { chatParts } from "./chatParts";
 import { chatTranscripts } from "./chatTranscripts";
 import { chipsAndChoices } from "./chipsAndChoices";
+import { composers } from "./composers";
 import { dataTables } from "./dataTables";
 import { desktopChrome } from "./desktopChrome";
 import { displayText } from "./displayText";
@@ -87,6 +88,7 @@ const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   chatParts,
   toolCalls,
   permissionRequests,
+  composers,
 };
 
 export function ControlsPage(): ReactElement {

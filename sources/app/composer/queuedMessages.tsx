@@ -1,0 +1,98 @@
+/** The messages that wait for the running turn to end. */
+import { createLog } from "@zanvo/zoda/lib/log";
+import { cutText } from "@zanvo/zoda/lib/text";
+import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
+import { sync } from "@zanvo/zoda/sync/ops/syncFacade";
+import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
+import { Button, IconButton } from "@zanvo/zoda/ui/controls/uiKit";
+import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { type ReactElement, useEffect, useState } from "react";
+import { ScrollView, StyleSheet, View } from "react-native";
+import type { Attempt } from "./useFailureNotice";
+
+const log = createLog("composer");
+
+interface QueueProps {
+  readonly sessionId: string;
+  readonly attempt: Attempt;
+}
+
+export function QueuedMessages({ sessionId, attempt }: QueueProps): ReactElement | null {
+  const [queue, setQueue] = useState<readonly QueuedMessage[]>([]);
+  useEffect(() => {
+    sync
+      .listQueuedMessages(sessionId)
+      .catch((failure) => log.warn("Failed to load the queued messages.", failure));
+    return sync.subscribeQueuedMessages(sessionId, setQueue);
+  }, [sessionId]);
+
+  if (queue.length === 0) return null;
+  return (
+    <ScrollView style={styles.queue} keyboardShouldPersistTaps="handled">
+      <View role="list" aria-label="Queued messages" style={styles.rows}>
+        {queue.map((message) => (
+          <QueueRow key={message.id} sessionId={sessionId} attempt={attempt} message={message} />
+        ))}
+      </View>
+    </ScrollView>
+  );
+}
+
+function QueueRow({ sessionId, attempt, message }: QueueProps & { message: QueuedMessage }) {
+  const palette = useZodaTheme();
+  const [busy, setBusy] = useState(false);
+  const { id, version, displayText: text = message.text } = message;
+  const name = cutText(text, 60);
+
+  const run = (title: string, action: () => Promise<void>) => async () => {
+    setBusy(true);
+    await attempt(title, action);
+    setBusy(false);
+  };
+
+  return (
+    <View role="listitem" style={[styles.row, { borderColor: palette.borderStrong }]}>
+      <StrokeGlyph name="clock" size={14} color={palette.muted} accessible={false} />
+      <ControlText numberOfLines={1} color={palette.text} style={styles.text}>
+        {text}
+      </ControlText>
+      <Button
+        label="Send now"
+        accessibilityLabel={`Send now: ${name}`}
+        variant="ghost"
+        size="sm"
+        disabled={busy}
+        onPress={run("The queued message was not sent.", () =>
+          sync.sendQueuedMessageNow(sessionId, id),
+        )}
+      />
+      <IconButton
+        icon="x"
+        accessibilityLabel={`Remove from queue: ${name}`}
+        variant="ghost"
+        size="sm"
+        disabled={busy}
+        onPress={run("The queued message was not removed.", () =>
+          sync.deleteQueuedMessage(sessionId, id, version),
+        )}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  queue: { flexGrow: 0, maxHeight: 140 },
+  rows: { gap: SPACING.xs },
+  row: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: SPACING.s,
+    padding: SPACING.xs,
+    paddingLeft: SPACING.m,
+    borderWidth: 1,
+    borderRadius: RADIUS.md,
+  },
+  text: { flex: 1 },
+});

@@ -1,0 +1,190 @@
+/** The composer of one session, connected to its draft, its queue and the code host. */
+import {
+  AgentInput,
+  type MultiTextInputHandle,
+  type SendButtonState,
+  useNativePopoverAvailable,
+} from "@zanvo/zoda/agentChat/composer/composerIndex";
+import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import { useSession, useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
+import { definedFields } from "@zanvo/zoda/lib/records";
+import { randomUuid } from "@zanvo/zoda/platform/crypto";
+import { clientTarget } from "@zanvo/zoda/platform/target";
+import type { Session } from "@zanvo/zoda/records/session";
+import { sessionAbort } from "@zanvo/zoda/sync/ops/sessionOps";
+import { sync } from "@zanvo/zoda/sync/ops/syncFacade";
+import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
+import { Button } from "@zanvo/zoda/ui/controls/uiKit";
+import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import {
+  loadZodaGlobalDefaults,
+  subscribeZodaGlobalDefaults,
+  type ZodaRunDefaults,
+} from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
+import { type ReactElement, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { TRANSCRIPT_MAX_WIDTH } from "../transcript/transcriptContext";
+import { popoverPickerAdapter } from "./composerHosts";
+import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
+import { QueuedMessages } from "./queuedMessages";
+import { useSessionPickers } from "./sessionPickers";
+import { useComposerDraft } from "./useComposerDraft";
+import { useFailureNotice } from "./useFailureNotice";
+
+type SendMode = ZodaRunDefaults["messageSendMode"];
+
+/** Needs the host provider and `ComposerHosts` above it. Renders nothing for an unknown session. */
+export function SessionComposer({
+  sessionId,
+}: {
+  readonly sessionId: string;
+}): ReactElement | null {
+  const account = useZanvoZodaHost().ui?.accountSession;
+  const session = useSession(sessionId);
+  if (!account || !session) return null;
+  const draftName = draftScopeName({ ...account, target: `session:${sessionId}` });
+  return <Composer key={draftName} session={session} draftName={draftName} />;
+}
+
+function Composer({ session, draftName }: { session: Session; draftName: string }): ReactElement {
+  const { id } = session;
+  const host = useZanvoZodaHost();
+  const input = useRef<MultiTextInputHandle>(null);
+  const draft = useComposerDraft(draftName);
+  const [notice, attempt] = useFailureNotice();
+  const pickers = useSessionPickers(session, attempt);
+  const usage = useSessionZodaUsage(id)?.session;
+  const suggestFiles = useMemo(() => fileSuggestionSource(host, id), [host, id]);
+  const preferredMode = useSyncExternalStore(subscribeZodaGlobalDefaults, readSendMode);
+  const hasPopoverHost = useNativePopoverAvailable();
+  const [isSending, setSending] = useState(false);
+  const unconfirmed = useRef<{ text: string; localId: string } | null>(null);
+  const isWorking = session.thinking || Boolean(session.turnInFlight);
+
+  /** The pressed button is about to be disabled. On the phone, focusing would open the keyboard. */
+  function keepKeyboardFocus(): void {
+    if (clientTarget() !== "phone") input.current?.focus();
+  }
+
+  async function deliver(text: string, mode: SendMode): Promise<void> {
+    // A retry reuses its id, so that a message whose response was lost is not stored twice.
+    if (unconfirmed.current?.text !== text) unconfirmed.current = { text, localId: randomUuid() };
+    const permissionMode = pickers.permissionMode?.key;
+    const options = {
+      localId: unconfirmed.current.localId,
+      meta: definedFields({ permissionMode }),
+    };
+    if (mode === "queue") await sync.queueMessage(id, text, options);
+    else await sync.sendMessage(id, text, options);
+    unconfirmed.current = null;
+  }
+
+  async function send(mode: SendMode): Promise<void> {
+    keepKeyboardFocus();
+    setSending(true);
+    await attempt(`Your message was not ${mode === "queue" ? "queued" : "sent"}.`, () =>
+      draft.submit((text) => deliver(text, mode)),
+    );
+    setSending(false);
+  }
+
+  function stop(): Promise<void> {
+    keepKeyboardFocus();
+    return attempt("The agent was not stopped.", () => sessionAbort(id));
+  }
+
+  return (
+    <View role="region" aria-label="Composer" style={styles.composer}>
+      <View style={styles.above}>
+        {notice}
+        <QueuedMessages sessionId={id} attempt={attempt} />
+        {isWorking && draft.text.trim() !== "" && (
+          <OtherSendMode preferred={preferredMode} disabled={isSending} onSend={send} />
+        )}
+      </View>
+      <AgentInput
+        {...pickers}
+        ref={input}
+        value={draft.text}
+        onChangeText={draft.setText}
+        placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
+        onSend={() => send(isWorking ? preferredMode : "steer")}
+        isSending={isSending}
+        blockSend={session.archived}
+        sendBlockedReason={session.archived ? "This session is archived." : undefined}
+        configurationDisabled={session.archived}
+        showAbortButton={isWorking}
+        onAbort={stop}
+        renderSendButtonContent={renderSendGlyph}
+        autocompletePrefixes={FILE_MENTION_PREFIXES}
+        autocompleteSuggestions={suggestFiles}
+        nativeChromePicker={hasPopoverHost ? popoverPickerAdapter : undefined}
+        sessionTokens={usage?.totalTokens ?? undefined}
+        compactionPercent={usage?.lastContextCall?.contextWindow?.usedPercent ?? undefined}
+        chromeRowFullBleed
+      />
+    </View>
+  );
+}
+
+function readSendMode(): SendMode {
+  return loadZodaGlobalDefaults().messageSendMode;
+}
+
+interface OtherSendModeProps {
+  readonly preferred: SendMode;
+  readonly disabled: boolean;
+  readonly onSend: (mode: SendMode) => void;
+}
+
+/** Says what the send button does during a turn, and offers the other way. */
+function OtherSendMode({ preferred, disabled, onSend }: OtherSendModeProps): ReactElement {
+  const palette = useZodaTheme();
+  const queues = preferred === "queue";
+  return (
+    <View style={styles.otherMode}>
+      <ControlText size={12} color={palette.muted} style={styles.hint}>
+        {queues ? "Sending waits for this turn to end." : "Sending steers the running turn."}
+      </ControlText>
+      <Button
+        label={queues ? "Steer instead" : "Queue instead"}
+        size="sm"
+        disabled={disabled}
+        onPress={() => onSend(queues ? "steer" : "queue")}
+      />
+    </View>
+  );
+}
+
+const renderSendGlyph = (state: SendButtonState) => <SendGlyph {...state} />;
+
+function SendGlyph({ isDisabled, isStopMode, isSending, isAborting }: SendButtonState) {
+  const palette = useZodaTheme();
+  // The button's fills are the theme's text accents, so the page's background contrasts with them.
+  const color = isDisabled ? palette.muted : palette.background;
+  if (isSending || isAborting) return <ActivityIndicator aria-hidden size="small" color={color} />;
+  if (isStopMode) return <View style={[styles.stop, { backgroundColor: color }]} />;
+  return <StrokeGlyph name="arrow-up" size={18} color={color} accessible={false} />;
+}
+
+const styles = StyleSheet.create({
+  composer: {
+    width: "100%",
+    maxWidth: TRANSCRIPT_MAX_WIDTH,
+    alignSelf: "center",
+    gap: SPACING.s,
+    paddingBottom: SPACING.s,
+  },
+  above: { gap: SPACING.s, paddingHorizontal: 8 },
+  otherMode: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: SPACING.sm,
+    paddingLeft: SPACING.m,
+  },
+  hint: { flex: 1 },
+  stop: { width: 10, height: 10, borderRadius: 2 },
+});

@@ -1,0 +1,121 @@
+/** A session's model, reasoning effort and permission mode, as the composer's pickers need them. */
+import type { ComposerPickerProps } from "@zanvo/zoda/agentChat/composer/composerIndex";
+import { createLog } from "@zanvo/zoda/lib/log";
+import { asRecord, definedFields, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import type { Session } from "@zanvo/zoda/records/session";
+import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
+import { sessionMachineId } from "@zanvo/zoda/sessions/sessionRecord";
+import { sessionPatchMetadata, sessionSetPermissionMode } from "@zanvo/zoda/sync/ops/sessionOps";
+import { listZodaSessionModelOptions } from "@zanvo/zoda/zodaSessions/models/modelCatalogRead";
+import { prettifyModelLabel } from "@zanvo/zoda/zodaSessions/models/modelLabels";
+import {
+  type MetadataModelOption,
+  zodaSessionModelOptionToMetadataOption,
+} from "@zanvo/zoda/zodaSessions/models/modelOptions";
+import {
+  getDefaultPermissionModeKey,
+  getEffortLevelsForModel,
+  OWN_AGENT_FAMILY,
+} from "@zanvo/zoda/zodaSessions/models/modeTables";
+import {
+  findOptionByKey,
+  getAvailableModels,
+  getAvailablePermissionModes,
+  resolveCurrentOption,
+  type SessionModelOption,
+} from "@zanvo/zoda/zodaSessions/models/sessionOptions";
+import { useEffect, useMemo, useState } from "react";
+import type { Attempt } from "./useFailureNotice";
+
+const log = createLog("composer");
+
+export function useSessionPickers(session: Session, attempt: Attempt): ComposerPickerProps {
+  const { id, metadata } = session;
+  const config = asRecord(metadata?.zodaConfig);
+  const family = textOf(asRecord(metadata), "flavor") ?? OWN_AGENT_FAMILY;
+  const served = useMachineModels(
+    sessionMachineId(session),
+    textOf(config, "integrationAccountId"),
+  );
+  const models = useMemo(
+    () => getAvailableModels(family, served.length > 0 ? { models: served } : metadata),
+    [family, metadata, served],
+  );
+  // A native runtime keeps the settings that its conversation was started with.
+  if (isNativeRuntime(session.agentRuntime)) return {};
+
+  const model = currentModel(models, textOf(config, "modelMode") ?? session.modelMode);
+  const modes = getAvailablePermissionModes(family, metadata, permissionModeName);
+  const efforts = effortsOf(family, model);
+  const configure = (title: string, zodaConfig: UnknownRecord) =>
+    attempt(title, () => sessionPatchMetadata(id, { zodaConfig }));
+
+  return {
+    // The picker groups by provider, so the pill can do without it.
+    modelMode: { ...model, name: model.modelLabel ?? model.name },
+    availableModels: models,
+    onModelModeChange({ key }) {
+      const { integrationAccountId } = findOptionByKey(models, key) ?? {};
+      configure(
+        "The model was not changed.",
+        definedFields({ modelMode: key, integrationAccountId }),
+      );
+    },
+
+    reasoningEffort:
+      efforts?.length === 0
+        ? null
+        : (textOf(config, "reasoningEffort") ?? session.thoughtMode ?? "auto"),
+    availableReasoningEfforts: efforts,
+    onReasoningEffortChange: (reasoningEffort) =>
+      configure("The reasoning effort was not changed.", { reasoningEffort }),
+
+    permissionMode: resolveCurrentOption(modes, [
+      textOf(asRecord(metadata), "currentOperatingModeZoda"),
+      session.permissionMode,
+      textOf(config, "permissionMode"),
+      getDefaultPermissionModeKey(family),
+    ]),
+    availableModes: modes,
+    onPermissionModeChange: ({ key }) =>
+      attempt("The permission mode was not changed.", () => sessionSetPermissionMode(id, key)),
+  };
+}
+
+/** Empty until the list has loaded, and when it cannot be: the session's own list then stands in. */
+function useMachineModels(machineId: string | null, integrationAccountId: string | null) {
+  const [models, setModels] = useState<readonly MetadataModelOption[]>([]);
+  useEffect(() => {
+    let current = true;
+    listZodaSessionModelOptions(machineId, integrationAccountId).then(
+      (options) => current && setModels(options.map(zodaSessionModelOptionToMetadataOption)),
+      (failure) => log.warn("Failed to load the session's models.", failure),
+    );
+    return () => {
+      current = false;
+    };
+  }, [machineId, integrationAccountId]);
+  return models;
+}
+
+/** Also names a model that the list lacks. */
+function currentModel(models: SessionModelOption[], key?: string | null): SessionModelOption {
+  const chosen = key || "default";
+  const name = chosen === "default" ? "Default model" : prettifyModelLabel(chosen);
+  return findOptionByKey(models, chosen) ?? { key: chosen, name };
+}
+
+/** Undefined for a model that takes an effort but does not list its levels. */
+function effortsOf(family: string, model: SessionModelOption): string[] | undefined {
+  if (model.reasoningEffortSupported === false) return [];
+  const levels = getEffortLevelsForModel(family, model.key, model.reasoningCapabilities);
+  if (levels.length === 0 && model.reasoningEffortSupported) return undefined;
+  return levels.map(({ key }) => key);
+}
+
+/** "agentInput.permissionMode.acceptEdits" reads "Accept edits". */
+function permissionModeName(translationKey: string): string {
+  const name = translationKey.slice(translationKey.lastIndexOf(".") + 1);
+  const words = name.replace(/[A-Z]/g, (capital) => ` ${capital.toLowerCase()}`);
+  return name === "dontAsk" ? "Don't ask" : words.charAt(0).toUpperCase() + words.slice(1);
+}

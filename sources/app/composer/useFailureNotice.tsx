@@ -1,0 +1,27 @@
+import { IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
+import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/errors";
+import { type ReactNode, useState } from "react";
+
+/** Runs an action and shows its failure under `title`. Never rejects. */
+export type Attempt = (title: string, action: () => Promise<unknown>) => Promise<void>;
+
+/** The notice of the composer's last failed action; the next action clears it. */
+export function useFailureNotice(): readonly [notice: ReactNode, attempt: Attempt] {
+  const [failure, setFailure] = useState<{ title: string; detail: string } | null>(null);
+
+  const attempt: Attempt = async (title, action) => {
+    setFailure(null);
+    try {
+      await action();
+    } catch (error) {
+      // Only the message: an error's code may be one that has no sentence of its own.
+      const { message } = describeWorkbenchError(error instanceof Error ? error.message : error);
+      setFailure({ title, detail: message });
+    }
+  };
+
+  const dismiss = (
+    <IconButton icon="x" size="sm" accessibilityLabel="Dismiss" onPress={() => setFailure(null)} />
+  );
+  return [failure && <Notice {...failure} tone="danger" action={dismiss} />, attempt];
+}
