@@ -186,23 +186,24 @@ export interface PairingOffer {
 
 /**
  * Offers to let a phone into the account and to the machine, through the relay. The account becomes
- * that of this process's default host.
+ * that of this process's default host. A browser needs a `direct` offer: it signs in at the offer's
+ * address, and a relay session forwards only the claim.
  */
 export async function offerDevicePairing(
   account: ComputerAccount,
   machine: PairableMachine,
   relayUrl: string,
+  { direct = false } = {},
 ): Promise<PairingOffer> {
   provideWebSocket();
   setDefaultZanvoZodaHost(hostOf(account, machine));
   const pairing = await createDevicePairing();
   const { pairingId } = pairing;
-  const session = await createPairingRelaySession(
-    await buildDevicePairingOobPayload(pairing),
-    Number(pairing.expiresAtMs),
-    undefined,
-    relayUrl,
-  );
+  const payload = await buildDevicePairingOobPayload(pairing);
+  const expiresAtMs = Number(pairing.expiresAtMs);
+  const session = direct
+    ? { payload, expiresAtMs, close: () => undefined }
+    : await createPairingRelaySession(payload, expiresAtMs, undefined, relayUrl);
   const offer = session.payload;
   const mailbox = await publishCloudPairingMailbox(offer, session.expiresAtMs, relayUrl);
 

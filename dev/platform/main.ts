@@ -4,6 +4,7 @@ import {
   type AccountServerOptions,
   createAccountServer,
 } from "./accountServer";
+import { createDeviceVault, type DeviceVault } from "./browser/deviceVault";
 import { sessionWorkerScript } from "./browser/sessionWorkerScript";
 import { type CodePlatform, createCodePlatform } from "./codePlatform";
 import {
@@ -52,6 +53,8 @@ export interface LocalPlatform {
   readonly publisherKey: string;
   /** Keeps the accounts that browsers create at `origin`. */
   readonly browserServer: Server;
+  /** Not offered at first, so each browser keeps its profiles itself. */
+  readonly deviceVault: DeviceVault;
   readonly feed: PublishedFeed;
   readonly computer: PairedComputer;
   /** The mobile UI that the computer itself serves. */
@@ -110,6 +113,7 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
     options.agentPaceMs,
   );
   const browserServer = createServer({}, options.agentPaceMs);
+  const deviceVault = createDeviceVault({ offered: false });
   let phoneServer: RunningServer | null = null;
 
   services.push(
@@ -132,6 +136,7 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
     origin,
     publisherKey: release.publisher.publicKey,
     browserServer,
+    deviceVault,
     feed,
     computer,
     computerMobileUi,
@@ -153,7 +158,7 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
     },
   };
   services.push(...(options.pages?.(platform) ?? []));
-  services.push(sessionWorkerScript(), ...browserServer.services);
+  services.push(sessionWorkerScript(), deviceVault, ...browserServer.services);
   return platform;
 }
 
