@@ -1,6 +1,7 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { AuthV3ConnectStep, devTestPairingPayload } from "./connectStep";
+import { AuthV3ConnectStep } from "./connectStep";
+import { devTestPairingPayload } from "./devTestPairingPayload";
 import { AuthV3RecoverStep } from "./recoverStep";
 
 const nop = () => {};

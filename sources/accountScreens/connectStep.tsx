@@ -1,9 +1,3 @@
-import { isRecord } from "@zanvo/zoda/lib/records";
-import {
-  type DevicePairingOobPayload,
-  pairingPayloadToDeepLink,
-  parseDevicePairingPayload,
-} from "@zanvo/zoda/pairing/devicePairingOffer";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Card } from "@zanvo/zoda/ui/controls/uiKit";
 import { FormCancelButton } from "@zanvo/zoda/ui/forms/formSurface";
@@ -119,25 +113,6 @@ function VerificationCard({ verificationZoda }: { readonly verificationZoda: str
       </View>
     </Card>
   );
-}
-
-/** The offer in a local server's answer, held to the rules of every pairing link. */
-export function devTestPairingPayload(serverUrl: string, answer: unknown): DevicePairingOobPayload {
-  const offer = readAnswer(serverUrl, answer);
-  const checked = offer && parseDevicePairingPayload(pairingPayloadToDeepLink(offer));
-  if (!checked) throw new Error("Local development pairing returned an invalid response.");
-  return checked;
-}
-
-function readAnswer(serverUrl: string, answer: unknown): DevicePairingOobPayload | null {
-  if (!isRecord(answer)) return null;
-  const { pairingId, claimSecret, serverIdentity, protocolVersion } = answer;
-  return typeof pairingId === "string" &&
-    typeof claimSecret === "string" &&
-    typeof serverIdentity === "string" &&
-    protocolVersion === 3
-    ? { serverUrl, serverIdentity, protocolVersion, pairingId, claimSecret }
-    : null;
 }
 
 const styles = StyleSheet.create({
