@@ -12,6 +12,7 @@ import {
   type AccountLockReason,
   type AccountSessionSnapshot,
   emptySnapshot,
+  isLockState,
   isRenewalState,
   type PreparedBrowserSession,
   parseAuthorizationHeaders,
@@ -23,6 +24,7 @@ import {
 
 const READY_WAIT_MS = 60_000;
 const READY_POLL_MS = 250;
+const LOCKED_DURING_RENEWAL = "The account locked during browser-session renewal.";
 
 /** A window's client of the account session worker, which holds the open account's keys and session. */
 export class WebAccountSessionAgent implements AccountSessionAgent {
@@ -30,7 +32,10 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
   private readonly worker: WorkerClient;
   private readonly authorizer: RequestAuthorizer;
   private renewal: Promise<void> | null = null;
+  /** Locks that this window has begun. */
   private lockCount = 0;
+  /** Lock states that it has seen, whichever window caused them. */
+  private observedLocks = 0;
   /** Lets the account survive the loss of its worker. Dropped as soon as a lock begins. */
   private openMaterial: UnlockedAccountMaterial | null = null;
 
@@ -194,6 +199,7 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
     if (this.openMaterial && !snapshotKeepsAccount(snapshot, this.openMaterial)) {
       this.openMaterial = null;
     }
+    if (isLockState(snapshot.state)) this.observedLocks += 1;
     this.session.publish(snapshot);
   }
 
@@ -223,7 +229,7 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
     const { lockCount } = this;
     const material = await this.getRuntimeMaterial();
     if (lockCount !== this.lockCount) {
-      throw new Error("The account locked during browser-session renewal.");
+      throw new Error(LOCKED_DURING_RENEWAL);
     }
     if (!material) {
       throw new Error("Unlocked account material is unavailable for browser-session renewal.");
@@ -243,7 +249,13 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
   }
 
   private async signInAgain(material: UnlockedAccountMaterial): Promise<void> {
+    const { observedLocks } = this;
     const { state, accountId, error } = await this.unlock(material);
+    // Another window's lock reached the worker just before this unlock, which must not undo it.
+    if (observedLocks !== this.observedLocks) {
+      await this.lock("other-window");
+      throw new Error(LOCKED_DURING_RENEWAL);
+    }
     if (state !== "ready" || accountId !== material.accountId) {
       throw new Error(error || "Browser session renewal did not reach ready state.");
     }
