@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { clearVaultDatabase, newProfile, vaultDatabase } from "../testing/testProfiles";
+import { AuthV3ProfileVault } from "./authV3ProfileVault";
+import type { BrowserProfileRecord } from "./profileRecord";
+
+const vault = new AuthV3ProfileVault();
+const ID = "server::ada";
+const ADA = { serverIdentity: "server", accountId: "ada" };
+
+beforeEach(clearVaultDatabase);
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const readRecord = () =>
+  vaultDatabase.request<BrowserProfileRecord>("profiles", "readonly", (store) => store.get(ID));
+const putRecord = (record: object) =>
+  vaultDatabase.request("profiles", "readwrite", (store) => store.put(record, ID));
+const keyIds = () => vaultDatabase.request("keys", "readonly", (store) => store.getAllKeys());
+const deleteKey = (id: string) =>
+  vaultDatabase.request("keys", "readwrite", (store) => store.delete(id));
+
+/** An authenticator whose PRF output is the salt itself. `prompt` runs while the person is asked. */
+function installPasskeys(prompt: () => Promise<unknown> = async () => undefined): void {
+  class Credential {
+    readonly rawId = new Uint8Array([1, 2, 3]).buffer;
+    constructor(private readonly first?: Uint8Array) {}
+    getClientExtensionResults = () => ({ prf: { results: { first: this.first?.slice().buffer } } });
+  }
+  vi.stubGlobal("PublicKeyCredential", Credential);
+  vi.stubGlobal("navigator", {
+    credentials: {
+      create: async () => new Credential(),
+      async get(options: { publicKey: { extensions: { prf: { eval: { first: Uint8Array } } } } }) {
+        await prompt();
+        return new Credential(options.publicKey.extensions.prf.eval.first);
+      },
+    },
+  });
+}
+
+test("keeps secrets encrypted, under keys that cannot be exported", async () => {
+  await vault.createProfile(newProfile("ada"));
+  expect(JSON.stringify(await readRecord())).not.toContain("secret");
+  const keys = await vaultDatabase.request<CryptoKey[]>("keys", "readonly", (store) =>
+    store.getAll(),
+  );
+  expect(keys.map(({ extractable }) => extractable)).toEqual([false, false]);
+});
+
+test("refuses common PINs and tokens, and derives from the PIN as typed", async () => {
+  expect(() => vault.assertProtection("pin", " 1234")).toThrow("Choose a less common PIN.");
+  const secrets = { ...newProfile("ada").secrets, refreshToken: "token" };
+  await expect(vault.createProfile(newProfile("ada", { secrets }))).rejects.toThrow(
+    "must not contain",
+  );
+
+  await vault.createProfile(newProfile("ada", { protection: "pin", pin: " 4071" }));
+  await expect(vault.unlock(ID, "4071")).rejects.toThrow("The profile could not be unlocked.");
+  await vault.unlock(ID, " 4071");
+});
+
+test("blocks from the third failure on, without counting blocked attempts, and ends at ten", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  await vault.createProfile(newProfile("ada", { protection: "pin", pin: "4071" }));
+  const blockedSeconds = [];
+  for (let failure = 1; failure <= 10; failure += 1) {
+    await expect(vault.unlock(ID, "1")).rejects.toThrow("at least four digits");
+    const until = (await readRecord()).header.blockedUntil ?? Date.now();
+    blockedSeconds.push((until - Date.now()) / 1000);
+    if (failure === 3) await expect(vault.unlock(ID, "4071")).rejects.toThrow("in 2 seconds.");
+    vi.setSystemTime(until);
+  }
+  expect(blockedSeconds).toEqual([0, 0, 2, 4, 8, 16, 32, 64, 128, 256]);
+  await expect(vault.unlock(ID, "4071")).rejects.toThrow("after too many failed attempts");
+  expect(await vault.canUnlock(ADA)).toBe(false);
+});
+
+test.each<[string, (record: BrowserProfileRecord) => Promise<unknown>, string]>([
+  [
+    "an edited failure count",
+    (record) => putRecord({ ...record, header: { ...record.header, failedAttempts: -5 } }),
+    "unlock state was modified",
+  ],
+  ["a lost guard key", () => deleteKey(`attempt-guard:${ID}`), "unlock state was modified"],
+  ["a lost device key", () => deleteKey(`device:${ID}`), "cannot be unlocked on this browser"],
+  ["an older format", (record) => putRecord({ ...record, recordVersion: 0 }), "predates"],
+])("a profile with %s no longer opens, but can be replaced", async (_damage, damage, message) => {
+  await vault.createProfile(newProfile("ada"));
+  expect(await vault.canUnlock(ADA)).toBe(true);
+  await damage(await readRecord());
+  await expect(vault.unlock(ID)).rejects.toThrow(message);
+  expect(await vault.canUnlock(ADA)).toBe(false);
+  await expect(vault.createProfile(newProfile("ada"))).rejects.toThrow("already saved");
+  await vault.replaceProfile(newProfile("ada"));
+  await vault.unlock(ID);
+});
+
+test("a failed replacement keeps the old profile; a successful one drops its keys", async () => {
+  await vault.createProfile(newProfile("ada"));
+  const withPasskey = newProfile("ada", { protection: "passkey" });
+  installPasskeys(() => Promise.reject(new Error("Dismissed.")));
+  await expect(vault.replaceProfile(withPasskey)).rejects.toThrow("Dismissed.");
+  await vault.unlock(ID);
+
+  installPasskeys();
+  await vault.replaceProfile(withPasskey);
+  expect(await keyIds()).toEqual([`attempt-guard:${ID}`]);
+  expect((await vault.unlock(ID)).secrets).toEqual(withPasskey.secrets);
+  await vault.removeProfile(ID);
+  expect(await keyIds()).toEqual([]);
+});
+
+test("a record that a window without locks deletes during the prompt is not written back", async () => {
+  installPasskeys();
+  await vault.createProfile(newProfile("ada", { protection: "passkey" }));
+  installPasskeys(clearVaultDatabase);
+  await expect(vault.unlock(ID)).rejects.toThrow("Account profile was not found.");
+  expect(await readRecord()).toBeUndefined();
+});

@@ -1,0 +1,136 @@
+import * as crypto from "@zanvo/zoda/platform/crypto";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { createDeviceVault } from "../../dev/platform/browser/deviceVault";
+import { answer } from "../../dev/platform/serve";
+import { AuthV3ProfileVault } from "./perBrowser/authV3ProfileVault";
+import { SharedDeviceBrowserVault } from "./sharedDevice/sharedDeviceBrowserVault";
+import { clearVaultDatabase, newProfile, vaultDatabase } from "./testing/testProfiles";
+import { createBrowserProfileVault } from "./vaultSelection";
+
+const legacy = new AuthV3ProfileVault();
+const capabilities = { fetch: () => Response.json({ serverIdentity: "server" }) };
+let server = createDeviceVault({ offered: true });
+const fetch = vi.fn((url: string, init: RequestInit) =>
+  answer(url.endsWith("/capabilities") ? [capabilities] : [server], new Request(url, init)),
+);
+
+/** The choice of a vault is cached by URL, so each test takes a new one. */
+let port = 20_000;
+const newServerUrl = () => `http://localhost:${port++}`;
+
+beforeEach(async () => {
+  await clearVaultDatabase();
+  server = createDeviceVault({ offered: true });
+  fetch.mockReset();
+  vi.stubGlobal("fetch", fetch);
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+describe("the choice of the vault", () => {
+  test("a remote server gets the per-browser vault without any request", async () => {
+    expect(await createBrowserProfileVault("https://zanvo.example")).toBeInstanceOf(
+      AuthV3ProfileVault,
+    );
+    expect(fetch).not.toHaveBeenCalled();
+  });
+
+  test("a local server without the route does too, except in the desktop shell", async () => {
+    server.offered = false;
+    const url = newServerUrl();
+    expect(await createBrowserProfileVault(url)).toBeInstanceOf(AuthV3ProfileVault);
+    await expect(
+      createBrowserProfileVault(url, { requireSharedWhenPreferred: true }),
+    ).rejects.toThrow("The local shared device vault is not ready.");
+  });
+
+  test.each([
+    [() => Promise.reject(new TypeError("Failed to fetch")), "Failed to fetch"],
+    [async () => new Response(null, { status: 503 }), "HTTP 503"],
+  ])(
+    "a server that is still starting fails it, and the next call asks again",
+    async (reply, message) => {
+      const url = newServerUrl();
+      await fetch.withImplementation(reply, () =>
+        expect(createBrowserProfileVault(url)).rejects.toThrow(message),
+      );
+      const vault = await createBrowserProfileVault(url);
+      expect(vault).toBeInstanceOf(SharedDeviceBrowserVault);
+      expect(await createBrowserProfileVault(`${url}/`)).toBe(vault);
+    },
+  );
+});
+
+describe("the first use of the shared vault", () => {
+  test("takes this server's device profiles, and does so only once", async () => {
+    await legacy.createProfile(newProfile("ada"));
+    await legacy.createProfile(newProfile("bob"));
+    await legacy.createProfile(newProfile("pin", { protection: "pin", pin: "4071" }));
+    await legacy.createProfile(newProfile("far", { serverIdentity: "other" }));
+    await legacy.selectProfile("server::ada");
+
+    const vault = await createBrowserProfileVault(newServerUrl());
+    const ids = (await vault.listProfiles()).map(({ profileId }) => profileId).sort();
+    expect(ids).toEqual(["v3:server:ada", "v3:server:bob"]);
+    expect(await vault.getActiveProfileId()).toBe("v3:server:ada");
+    expect((await vault.unlock("v3:server:bob")).secrets).toEqual(newProfile("bob").secrets);
+
+    for (const id of ids) await vault.removeProfile(id);
+    expect(await (await createBrowserProfileVault(newServerUrl())).listProfiles()).toEqual([]);
+  });
+
+  test("skips a profile that cannot be moved and spends none of its attempts", async () => {
+    await legacy.createProfile(newProfile("ada"));
+    await legacy.createProfile(newProfile("bob"));
+    await vaultDatabase.request("keys", "readwrite", (store) => store.delete("device:server::bob"));
+    const vault = await createBrowserProfileVault(newServerUrl());
+    expect(await vault.listProfiles()).toMatchObject([{ accountId: "ada" }]);
+    expect(await legacy.listProfiles()).toMatchObject([
+      { failedAttempts: 0 },
+      { failedAttempts: 0 },
+    ]);
+  });
+});
+
+describe("the shared document", () => {
+  const vault = new SharedDeviceBrowserVault("http://127.0.0.1:13040");
+
+  test.each([
+    { version: 2, profiles: [] },
+    { profiles: [{ header: {} }] },
+    { version: 1, profiles: { ada: {} } },
+  ])("%j reads as empty and is never overwritten", async (stored) => {
+    server.document = JSON.stringify(stored);
+    expect(await vault.listProfiles()).toEqual([]);
+    await expect(vault.createProfile(newProfile("ada"))).rejects.toThrow("left unchanged");
+    expect(JSON.parse(server.document)).toEqual(stored);
+  });
+
+  test("keeps what other clients wrote and this build cannot read", async () => {
+    server.document = JSON.stringify({ version: 1, extra: 1, profiles: [{ future: true }] });
+    await vault.createProfile(newProfile("ada"));
+    expect(JSON.parse(server.document)).toMatchObject({
+      extra: 1,
+      profiles: [{ future: true }, {}],
+    });
+  });
+
+  test("is not written by an unlock that changes nothing", async () => {
+    await vault.createProfile(newProfile("ada"));
+    fetch.mockClear();
+    await vault.unlock("v3:server:ada");
+    expect(fetch.mock.calls.map(([, { method }]) => method)).not.toContain("PUT");
+  });
+
+  test("hides a PIN profile's secrets, trims the PIN, and blames it only for a failed decryption", async () => {
+    await vault.createProfile(newProfile("ada", { protection: "pin", pin: " 1234 " }));
+    expect(server.document).not.toContain("secret");
+    vi.spyOn(crypto, "argon2id").mockRejectedValueOnce(new Error("Out of memory."));
+    await expect(vault.unlock("v3:server:ada", "1234")).rejects.toThrow("Out of memory.");
+    await expect(vault.unlock("v3:server:ada", "12")).rejects.toThrow("PIN must be 4–12 digits.");
+    expect(await vault.listProfiles()).toMatchObject([{ failedAttempts: 0 }]);
+    await vault.unlock("v3:server:ada", "1234");
+  });
+});
