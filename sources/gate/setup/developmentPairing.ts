@@ -1,5 +1,5 @@
 /** The requests by which a development server on this computer offers and approves a pairing itself. */
-import { devTestPairingPayload } from "@zanvo/zoda/accountScreens/connectStep";
+import { devTestPairingPayload } from "@zanvo/zoda/accountScreens/devTestPairingPayload";
 import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
 import { postAccountJson } from "@zanvo/zoda/authV3/account/browserAccountRequests";
 import { pathSegment, withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";

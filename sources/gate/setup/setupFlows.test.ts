@@ -1,0 +1,173 @@
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import { describe, expect, test, vi } from "vitest";
+import {
+  createComputerAccount,
+  createDevicePairings,
+  offerDevicePairing,
+} from "../../../dev/platform/devicePairings";
+import { createPairingRelay } from "../../../dev/platform/pairingRelay";
+import { lockOpenAccount } from "../accountTransitions";
+import { unlockProfile } from "../profileUnlock";
+import { SERVER_URL, testDevice } from "../testing/testDevice";
+import { connectCloudZoda, normalizeCloudZoda } from "./connectDevice";
+import { createAccount, finishAccountSetup } from "./createAccount";
+import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
+import { recoverAccount } from "./recoverAccount";
+
+const PIN = { protection: "pin", pin: "4071" } as const;
+const MACHINE = {
+  id: "desk",
+  active: true,
+  metadata: { signingPublicKey: "a", keyExchangePublicKey: "b" },
+};
+
+describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKind) => {
+  test("a new account opens only after its recovery key, and signs its requests", async () => {
+    const window = await (await testDevice(vaultKind)).openWindow();
+    expect(window.state.view).toBe("no-profiles");
+    window.fill("creating", PIN);
+    expect(window.state.form.accountName).not.toBe("");
+    await Promise.all([createAccount(window.session), createAccount(window.session)]);
+    expect(window.state).toMatchObject({ view: "recovery-confirmation", runtime: null });
+
+    window.gate.store.editForm({ acknowledged: true });
+    await finishAccountSetup(window.session);
+    expect(window.state).toMatchObject({
+      view: "ready",
+      newAccount: null,
+      form: { protection: "device", pin: "" },
+      profiles: [{ protection: "pin", recoveryConfirmedAt: expect.any(Number) }],
+    });
+    expect((await window.state.runtime?.authorizedFetch("/v3/auth/principal"))?.status).toBe(200);
+  });
+
+  test("a refused PIN never reaches the server", async () => {
+    const device = await testDevice(vaultKind);
+    const window = await device.openWindow();
+    await window.createAccount("Ada", { protection: "pin", pin: "123" });
+    expect(window.state).toMatchObject({
+      view: "creating",
+      error: expect.stringMatching(/^PIN must/),
+    });
+    expect(device.requests).not.toContain("/v3/auth/accounts");
+  });
+
+  test("after a refused store, another protection finishes the same account", async () => {
+    const device = await testDevice(vaultKind);
+    const window = await device.openWindow();
+    vi.spyOn(device.vault, "createProfile").mockRejectedValueOnce(new Error("Dismissed."));
+    window.fill("creating", { accountName: "Ada" });
+    await createAccount(window.session);
+    expect(window.state).toMatchObject({ view: "recovery-confirmation", error: "Dismissed." });
+
+    window.gate.store.editForm(PIN);
+    await finishAccountSetup(window.session);
+    expect(window.state).toMatchObject({
+      view: "ready",
+      profiles: [{ protection: "pin", recoveryConfirmedAt: null }],
+    });
+    expect(device.requests.filter((path) => path === "/v3/auth/accounts")).toHaveLength(1);
+  });
+
+  test("recovery replaces a profile whose PIN is forgotten, and the account stays open", async () => {
+    const device = await testDevice(vaultKind);
+    const window = await device.openWindow();
+    const recoveryKey = await window.createAccount("Ada", PIN);
+    await lockOpenAccount(window.session);
+    await window.reaches("locked");
+
+    window.fill("creating", PIN);
+    window.fill("recovering", { recoverName: "Ada", recoveryKey: "0".repeat(64) });
+    await recoverAccount(window.session);
+    expect(window.state).toMatchObject({ view: "recovering", form: { recoverName: "Ada" } });
+    expect(await device.vault.listProfiles()).toMatchObject([{ protection: "pin" }]);
+
+    window.gate.store.editForm({ recoveryKey });
+    await recoverAccount(window.session);
+    await window.session.agent.initialize();
+    expect(window.state).toMatchObject({
+      view: "ready",
+      form: { recoveryKey: "" },
+      profiles: [{ protection: "device" }],
+    });
+    expect((await device.openWindow()).state.view).toBe("ready");
+  });
+
+  test("pairing keeps a stored profile that works, and replaces one that the server refuses", async () => {
+    const device = await testDevice(vaultKind);
+    device.services.push(createDevicePairings(device.accounts), createPairingRelay());
+    const computer = await createComputerAccount(SERVER_URL);
+    const window = await device.openWindow();
+    async function pair(): Promise<void> {
+      const offer = await offerDevicePairing(computer, MACHINE, buildSettings.pairingRelayUrl, {
+        direct: true,
+      });
+      window.fill("connecting", { cloudZoda: offer.code });
+      const connected = connectCloudZoda(window.session);
+      const shown = await vi.waitUntil(() => window.state.verificationZoda, { timeout: 5000 });
+      expect(await offer.verificationCode()).toBe(shown);
+      await offer.approve();
+      await connected;
+    }
+
+    await pair();
+    await window.session.agent.initialize();
+    expect(window.state).toMatchObject({
+      view: "ready",
+      connecting: false,
+      profiles: [{ accountName: "Computer", pairedMachine: { machineId: "desk" } }],
+    });
+
+    await lockOpenAccount(window.session);
+    await window.reaches("locked");
+    await pair();
+    expect(window.state).toMatchObject({
+      view: "connecting",
+      error: expect.stringContaining("already saved"),
+    });
+
+    vi.spyOn(window.session.agent, "unlock").mockRejectedValueOnce(
+      new Error("client_enrollment_required"),
+    );
+    await unlockProfile(window.session, window.profile("Computer"));
+    await pair();
+    expect(window.state.view).toBe("ready");
+  }, 30_000);
+});
+
+test("a typed server that does not respond is named in the error", async () => {
+  const device = await testDevice();
+  const window = await device.openWindow();
+  device.services.unshift({ fetch: () => Promise.reject(new TypeError("Failed to fetch")) });
+  await window.createAccount("Ada", { serverUrl: "https://typo.example" });
+  expect(window.state).toMatchObject({
+    view: "creating",
+    error: expect.stringContaining("at https://typo.example."),
+  });
+});
+
+test("an unknown cloud code is reported", async () => {
+  const device = await testDevice();
+  device.services.push(createPairingRelay());
+  const window = await device.openWindow();
+  window.fill("connecting", { cloudZoda: "ABCDEFGHJK" });
+  await connectCloudZoda(window.session);
+  expect(window.state).toMatchObject({
+    connecting: false,
+    error: expect.stringContaining("This code isn’t available."),
+    form: { cloudZoda: "" },
+  });
+});
+
+test("a typed cloud code keeps ten upper-case letters and digits", () => {
+  expect(normalizeCloudZoda("ab-cd 12ß34_56789")).toBe("ABCD12SS34");
+});
+
+test("a development pairing id cannot lead to another endpoint", async () => {
+  const { requests } = await testDevice();
+  await expect(startDevelopmentPairing(SERVER_URL)).rejects.toThrow("could not be started");
+  await expect(approveDevelopmentPairing(SERVER_URL, "..", "code")).rejects.toThrow(
+    "path is invalid",
+  );
+  expect(requests).toEqual(["/v3/dev-test-pairings"]);
+});
