@@ -1,0 +1,57 @@
+/** Holds the open account's content key, and seals it for other devices and machines. */
+import { encryptBox } from "@zanvo/sync";
+import { decodeBase64, encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
+import {
+  buildDevicePairingBundle,
+  type PairableMachine,
+} from "@zanvo/zoda/pairing/devicePairingBundle";
+
+const KEY_BYTES = 32;
+
+export interface AccountContentKey {
+  readonly bytes: Uint8Array;
+  seal(recipientKey: string): string;
+  sealPairingBundle(
+    recipientKey: string,
+    machines: ReadonlyMap<string, PairableMachine>,
+    machineId?: string | null,
+  ): string;
+  /** Wipes the key. Sealing fails from then on, because it would hand out 32 zero bytes. */
+  dispose(): void;
+}
+
+export function openAccountContentKey(encoded: string): AccountContentKey {
+  const bytes = decodeBase64(encoded);
+  if (bytes?.length !== KEY_BYTES) {
+    wipe(bytes);
+    throw new Error("The account content key is invalid.");
+  }
+  let disposed = false;
+  const liveKey = (): Uint8Array => {
+    if (disposed) throw new Error("The account is locked.");
+    return bytes;
+  };
+  return {
+    bytes,
+    seal: (recipientKey) => sealBytes(recipientKey, liveKey()),
+    sealPairingBundle(recipientKey, machines, machineId) {
+      const bundle = buildDevicePairingBundle(liveKey(), Object.fromEntries(machines), machineId);
+      try {
+        return sealBytes(recipientKey, bundle);
+      } finally {
+        wipe(bundle);
+      }
+    },
+    dispose() {
+      disposed = true;
+      wipe(bytes);
+    },
+  };
+}
+
+function sealBytes(recipientKey: string, plaintext: Uint8Array): string {
+  const recipient = decodeBase64(recipientKey);
+  if (recipient?.length !== KEY_BYTES)
+    throw new Error("The recipient supplied an invalid key-exchange key.");
+  return encodeBase64(encryptBox(plaintext, recipient));
+}
