@@ -4,7 +4,8 @@
  */
 import { spawn } from "node:child_process";
 import { fileURLToPath } from "node:url";
-import { localSettings } from "./localSettings.mjs";
+import { localBrowserSettings, localSettings } from "./localSettings.mjs";
+import { buildWebClient } from "./webClient.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
@@ -34,6 +35,8 @@ export function bundle(platform, outputFolder, settings = {}, options = []) {
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const builds = await Promise.allSettled([
     bundle("android", "build/android"),
+    buildWebClient("build/web-local", localBrowserSettings()),
+    buildWebClient("build/web-development", localBrowserSettings(), { development: true }),
     bundle("web", "build/phone-in-browser", localSettings()),
     bundle(
       "android",

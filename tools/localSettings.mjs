@@ -10,3 +10,13 @@ export function localSettings(platform = `127.0.0.1:${LOCAL_PLATFORM_PORT}`) {
     EXPO_PUBLIC_ZANVO_PACKAGES_ORIGIN: `http://${platform}`,
   };
 }
+
+/** The build settings under which the browser client keeps its accounts on the local platform. */
+export function localBrowserSettings(platform = `127.0.0.1:${LOCAL_PLATFORM_PORT}`) {
+  return {
+    ...localSettings(platform),
+    EXPO_PUBLIC_ZANVO_RUN_AS_PHONE: "",
+    EXPO_PUBLIC_ZANVO_BROWSER_SERVER_URL: `http://${platform}`,
+    EXPO_PUBLIC_ZANVO_WEB_FONT_SERVICE: `http://${platform}`,
+  };
+}

@@ -1,8 +1,8 @@
-import { readFileSync } from "node:fs";
 import type { Service } from "../serve";
+import source from "./sessionWorker.js?raw";
 
 export function readSessionWorkerScript(): string {
-  return readFileSync(new URL("./sessionWorker.js", import.meta.url), "utf8");
+  return source;
 }
 
 /** Serves the account session worker. It has to come from the origin of the page. */

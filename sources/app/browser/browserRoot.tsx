@@ -1,0 +1,32 @@
+/** The account gate inside the window's chrome. The signed-in client loads only when an account opens. */
+import type { AuthV3Runtime, AuthV3RuntimeFactory } from "@zanvo/zoda/accountRuntime/runtimeTypes";
+import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
+import { AuthV3RootGate } from "@zanvo/zoda/gate/authV3RootGate";
+import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
+import { lazy, type ReactElement, Suspense } from "react";
+import { SafeAreaProvider } from "react-native-safe-area-context";
+
+const loadClient = () => import("./signedInClient");
+
+const SignedInApp = lazy(async () => ({ default: (await loadClient()).SignedInApp }));
+
+const runtimeFactory: AuthV3RuntimeFactory = async (options) =>
+  (await loadClient()).createAuthV3Runtime(options);
+
+function renderReady({ accountId, host, authorizedFetch }: AuthV3Runtime): ReactElement {
+  return (
+    <Suspense fallback={<WorkingSurface label="Preparing your account…" />}>
+      <SignedInApp key={accountId} host={host} authorizedFetch={authorizedFetch} />
+    </Suspense>
+  );
+}
+
+export function BrowserRoot(): ReactElement {
+  return (
+    <SafeAreaProvider>
+      <DesktopChromeShell showOpenManager={false}>
+        <AuthV3RootGate runtimeFactory={runtimeFactory} renderReady={renderReady} />
+      </DesktopChromeShell>
+    </SafeAreaProvider>
+  );
+}

@@ -1,0 +1,22 @@
+/** The entry of the browser and desktop builds. */
+import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
+
+import { completeBrowserOpenRouterOAuthCallback } from "@zanvo/zoda/providers/signIn/openRouter/callbackPage";
+import { OPENROUTER_CALLBACK_PATH_PREFIX } from "@zanvo/zoda/providers/signIn/openRouter/callbackProtocol";
+import { constrainZodaViewport } from "@zanvo/zoda/shell/shellLayout";
+import { installSafeWebFontLoader } from "@zanvo/zoda/ui/controls/text/safeFontLoader";
+import { startWithThemePref } from "@zanvo/zoda/ui/theme/zodaThemePreference";
+import { createRoot } from "react-dom/client";
+import { BrowserRoot } from "./browserRoot";
+
+const root = document.getElementById("root");
+
+if (location.pathname.startsWith(OPENROUTER_CALLBACK_PATH_PREFIX)) {
+  // This window is a provider's sign-in pop-up: it only hands the result to its opener.
+  completeBrowserOpenRouterOAuthCallback();
+} else if (root) {
+  installSafeWebFontLoader();
+  startWithThemePref();
+  constrainZodaViewport(document);
+  createRoot(root).render(<BrowserRoot />);
+}

@@ -1,0 +1,54 @@
+import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { FONT_SIZES } from "@zanvo/zoda/ui/tokens/typeScale";
+import type { ReactElement, ReactNode } from "react";
+import { StyleSheet, View } from "react-native";
+
+export interface PaneHeaderProps {
+  readonly title: string;
+  readonly subtitle?: string | undefined;
+  readonly leading?: ReactNode;
+  /** The pane's actions, at the end of the row. */
+  readonly children?: ReactNode;
+}
+
+export function PaneHeader({ title, subtitle, leading, children }: PaneHeaderProps): ReactElement {
+  const { border, textBright, muted } = useZodaTheme();
+  return (
+    <View style={[styles.header, { borderBottomColor: border }]}>
+      {leading}
+      <View style={styles.titles}>
+        <View role="heading">
+          <ControlText
+            size={FONT_SIZES.body}
+            color={textBright}
+            numberOfLines={1}
+            style={styles.title}
+          >
+            {title}
+          </ControlText>
+        </View>
+        {subtitle ? (
+          <ControlText size={FONT_SIZES.xs} color={muted} numberOfLines={1}>
+            {subtitle}
+          </ControlText>
+        ) : null}
+      </View>
+      {children}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: SPACING.xs,
+    minHeight: 56,
+    paddingHorizontal: SPACING.sm,
+    borderBottomWidth: 1,
+  },
+  titles: { flex: 1, minWidth: 0, paddingHorizontal: SPACING.sm },
+  title: { fontWeight: "600" },
+});

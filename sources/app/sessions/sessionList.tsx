@@ -1,0 +1,115 @@
+/** The account's workspaces and sessions, with their loading, empty and failed states. */
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import {
+  useAllSessions,
+  useAllWorkspaces,
+  useResourceLoadState,
+} from "@zanvo/zoda/hooks/storeHooks";
+import { quietly } from "@zanvo/zoda/lib/quietly";
+import {
+  Button,
+  EmptyLine,
+  IconButton,
+  LoadingState,
+  NavigationSectionLabel,
+  Notice,
+} from "@zanvo/zoda/ui/controls/uiKit";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { type ReactElement, useEffect, useMemo, useState } from "react";
+import { FlatList, StyleSheet, View } from "react-native";
+import { PaneHeader } from "../paneHeader";
+import { SessionRow } from "./sessionRow";
+import { WorkspaceRow } from "./workspaceRow";
+
+export function SessionList({
+  openSessionId,
+}: {
+  readonly openSessionId: string | null;
+}): ReactElement {
+  const account = useZanvoZodaHost().ui?.accountSession;
+  const allSessions = useAllSessions();
+  const sessions = useMemo(() => allSessions.filter(({ archived }) => !archived), [allSessions]);
+  const now = useMinuteClock();
+  return (
+    <>
+      <PaneHeader title="Zanvo Zoda" subtitle={account?.accountName}>
+        {account?.openMenu && (
+          <IconButton
+            icon="user"
+            accessibilityLabel="Account menu"
+            hasPopup="dialog"
+            onPress={account.openMenu}
+          />
+        )}
+      </PaneHeader>
+      <FlatList
+        data={sessions}
+        keyExtractor={({ id }) => id}
+        renderItem={({ item }) => (
+          <SessionRow session={item} isOpen={item.id === openSessionId} now={now} />
+        )}
+        initialNumToRender={16}
+        ListHeaderComponent={ListHead}
+        ListEmptyComponent={NoSessions}
+        contentContainerStyle={styles.list}
+      />
+    </>
+  );
+}
+
+function ListHead(): ReactElement {
+  const host = useZanvoZodaHost();
+  const workspaces = useAllWorkspaces();
+  const { status } = useResourceLoadState("sessions");
+  return (
+    <View style={styles.head}>
+      <NavigationSectionLabel>Workspaces</NavigationSectionLabel>
+      {workspaces.map((workspace) => (
+        <WorkspaceRow key={workspace.id} workspace={workspace} />
+      ))}
+      {workspaces.length === 0 && (
+        <EmptyLine>No workspace yet. Add one on your computer.</EmptyLine>
+      )}
+      <NavigationSectionLabel>Sessions</NavigationSectionLabel>
+      {status === "error" && (
+        <Notice
+          live
+          tone="warning"
+          title="The sessions could not be loaded."
+          action={
+            <Button
+              label="Try again"
+              size="sm"
+              onPress={() => quietly(() => host.sessions?.refreshSessions?.())}
+            />
+          }
+        />
+      )}
+    </View>
+  );
+}
+
+function NoSessions(): ReactElement | null {
+  const { status } = useResourceLoadState("sessions");
+  if (status === "error") return null;
+  return status === "ready" ? (
+    <EmptyLine>No sessions yet.</EmptyLine>
+  ) : (
+    <LoadingState label="Loading sessions…" />
+  );
+}
+
+/** Keeps the rows' ages current. */
+function useMinuteClock(): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 60_000);
+    return () => clearInterval(timer);
+  }, []);
+  return now;
+}
+
+const styles = StyleSheet.create({
+  list: { padding: SPACING.sm },
+  head: { gap: SPACING.xs },
+});

@@ -1,0 +1,83 @@
+/** One session: its header, transcript and composer. */
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import { useSession, useWorkspace, useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
+import { EmptyState, IconButton, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
+import { type ReactElement, useEffect, useId } from "react";
+import { StyleSheet, View } from "react-native";
+import { ComposerHosts } from "../composer/composerHosts";
+import { SessionComposer } from "../composer/sessionComposer";
+import { openSession, openSessionList } from "../navigation";
+import { PaneHeader } from "../paneHeader";
+import { SessionTranscript } from "../transcript/sessionTranscript";
+
+export interface SessionScreenProps {
+  readonly sessionId: string;
+  /** The session list is not on screen, so the header leads back to it. */
+  readonly isOnlyPane: boolean;
+}
+
+export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): ReactElement {
+  const session = useSession(sessionId);
+  const workspace = useWorkspace(session?.workspaceId);
+  useReportedVisible(sessionId);
+  return (
+    <>
+      <PaneHeader
+        title={session ? String(session.metadata?.title ?? session.id) : "Session"}
+        subtitle={workspace?.title}
+        leading={
+          isOnlyPane && (
+            <IconButton
+              icon="arrow-left"
+              accessibilityLabel="Back to sessions"
+              onPress={openSessionList}
+            />
+          )
+        }
+      />
+      {session ? (
+        <ComposerHosts ownerKey={sessionId}>
+          <SessionTranscript sessionId={sessionId} onForked={openSession} />
+          <SessionComposer sessionId={sessionId} />
+        </ComposerHosts>
+      ) : (
+        <MissingSession sessionId={sessionId} />
+      )}
+    </>
+  );
+}
+
+/** The host loads a visible session's transcript and keeps it up to date. */
+function useReportedVisible(sessionId: string): void {
+  const { sessions } = useZanvoZodaHost();
+  const viewId = useId();
+  useEffect(() => {
+    sessions?.onSessionVisible?.(sessionId, viewId);
+    return () => sessions?.onSessionHidden?.(sessionId, viewId);
+  }, [sessions, sessionId, viewId]);
+}
+
+/** A session that the store lacks may be new, or may not exist at all: only the server can say. */
+function MissingSession({ sessionId }: { readonly sessionId: string }): ReactElement {
+  const status = useZanvoZodaStorage(
+    ({ sessionMessages }) => sessionMessages.get(sessionId)?.loadState.status,
+  );
+  const isLoading = status === "loading" || status === "refreshing";
+  return (
+    <View style={styles.centered}>
+      {isLoading ? (
+        <LoadingState label="Loading the session…" />
+      ) : (
+        <EmptyState
+          icon="circle-question-mark"
+          title="This session is not available"
+          detail="It may have been deleted, or belong to another account."
+          actionLabel="Show all sessions"
+          onAction={openSessionList}
+        />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ centered: { flex: 1, justifyContent: "center" } });

@@ -1,0 +1,48 @@
+import type { Workspace } from "@zanvo/zoda/records/workspace";
+import { startZodaSession } from "@zanvo/zoda/zodaSessions/launch/startSession";
+import { launchFailureSentence } from "@zanvo/zoda/zodaSessions/workbench/errors";
+import { useEffect, useRef, useState } from "react";
+import { openSession } from "../navigation";
+
+export interface SessionStarter {
+  readonly isStarting: boolean;
+  readonly failure: string | null;
+  start(): Promise<void>;
+}
+
+/** Starts a session with the workspace's defaults and opens it. */
+export function useStartSession(workspace: Workspace): SessionStarter {
+  const [isStarting, setIsStarting] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const isMounted = useRef(false);
+  useEffect(() => {
+    isMounted.current = true;
+    return () => {
+      isMounted.current = false;
+    };
+  }, []);
+
+  async function start(): Promise<void> {
+    setIsStarting(true);
+    setFailure(null);
+    try {
+      const { sessionId } = await startZodaSession({
+        executionEnvironmentId: workspace.executionEnvironmentId,
+        workspaceId: workspace.id,
+        cwd: workspace.cwd,
+        projectId: workspace.projectId ?? undefined,
+        model: workspace.defaultModel ?? undefined,
+        reasoningEffort: workspace.defaultReasoningEffort ?? undefined,
+        permissionMode: workspace.defaultPermissionMode ?? undefined,
+      });
+      // The user may have gone on to another session or account meanwhile.
+      if (isMounted.current) openSession(sessionId);
+    } catch (error) {
+      setFailure(launchFailureSentence(error));
+    } finally {
+      setIsStarting(false);
+    }
+  }
+
+  return { isStarting, failure, start };
+}

@@ -1,0 +1,22 @@
+import type { AuthorizedFetch } from "@zanvo/zoda/accountRuntime/runtimeTypes";
+import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
+import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { LlmProviderBranding } from "@zanvo/zoda/providers/catalog/branding/providerBranding";
+import type { ReactElement } from "react";
+import { AppLayout } from "./appLayout";
+
+export interface SignedInAppProps {
+  readonly host: ZanvoZodaHost;
+  readonly authorizedFetch: AuthorizedFetch;
+}
+
+/** The interface of one open account. Mount it anew for another host: store hooks stay with their first. */
+export function SignedInApp({ host }: SignedInAppProps): ReactElement {
+  return (
+    <ZanvoZodaHostProvider host={host}>
+      <LlmProviderBranding>
+        <AppLayout />
+      </LlmProviderBranding>
+    </ZanvoZodaHostProvider>
+  );
+}

@@ -1,0 +1,22 @@
+/** Builds the client for the browser and the desktop shell. As a command it reads its settings from the environment. */
+import { fileURLToPath } from "node:url";
+import { build, mergeConfig } from "vite";
+import { pageConfig, projectPath } from "./vitePage.mjs";
+
+/**
+ * @param {string} outputFolder from the project's root
+ * @param {Record<string, string | undefined>} settings see sources/platform/buildSettings.ts
+ * @param {{ development?: boolean }} options a development build keeps React's warnings
+ */
+export async function buildWebClient(outputFolder, settings, { development = false } = {}) {
+  await build(
+    mergeConfig(pageConfig("sources/app/browser", { settings, development }), {
+      build: { outDir: projectPath(outputFolder), emptyOutDir: true },
+    }),
+  );
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const settings = Object.entries(process.env).filter(([name]) => name.startsWith("EXPO_PUBLIC_"));
+  await buildWebClient("build/web", Object.fromEntries(settings));
+}
