@@ -2,6 +2,7 @@ import {
   describeAccountProfileIdentity,
   identityFingerprint,
 } from "@zanvo/zoda/pairing/pairingIdentity";
+import { LIST_ROW_METRICS } from "@zanvo/zoda/ui/controls/lists/listRow";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Badge, Button, ListRow, UserAvatar } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -143,7 +144,7 @@ const styles = StyleSheet.create({
   name: { fontWeight: "600" },
   details: {
     gap: SPACING.xxs,
-    paddingLeft: AVATAR_SIZE + 2 * SPACING.sm,
+    paddingLeft: LIST_ROW_METRICS.paddingX + AVATAR_SIZE + LIST_ROW_METRICS.gap,
     paddingRight: SPACING.sm,
     paddingBottom: SPACING.m,
   },

@@ -105,6 +105,7 @@ function MenuProfileRow({
   return (
     <ListRow
       selected={selected}
+      minHeight={56}
       leading={<UserAvatar name={profile.accountName} seed={profile.accountId} />}
       title={profile.accountName}
       subtitle={`${describeAccountProfileIdentity(profile).connectionLabel} · ${access}`}

@@ -47,7 +47,7 @@ export function CollapsibleSection({
         onToggle={toggle}
         actions={action ? renderAction : undefined}
         style={{ height: headerHeight, marginHorizontal: SPACING.s }}
-        targetStyle={[boxStyles.fill, { height: headerHeight }]}
+        targetStyle={[boxStyles.fill, { height: headerHeight, gap: SPACING.xs }]}
       />
       {isOpen && children}
     </View>

@@ -104,5 +104,6 @@ const styles = StyleSheet.create({
   titleGroup: { flexDirection: "row", alignItems: "baseline", gap: SPACING.sm },
   actions: centredRow(SPACING.m),
   close: { width: CLOSE_SIZE, height: CLOSE_SIZE, alignItems: "center", justifyContent: "center" },
-  body: { flexGrow: 1, gap: SPACING.md, paddingHorizontal: 18, paddingBottom: 18 },
+  // The top padding keeps the first row's focus ring inside the scroll view.
+  body: { flexGrow: 1, gap: SPACING.md, padding: 18, paddingTop: SPACING.xs },
 });

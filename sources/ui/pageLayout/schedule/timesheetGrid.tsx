@@ -13,6 +13,8 @@ import { useMeasuredWidth } from "../measuredWidth";
 export const TIMESHEET_MIN_WIDTH = 820;
 const BAR_AREA_HEIGHT = 34;
 const EDGE_INSET = 20;
+/** A no-break space in place of an empty total, so that the day stays level with the others. */
+const KEEPS_LINE_HEIGHT = "\u00A0";
 
 export interface TimesheetDay {
   readonly id: string;
@@ -195,7 +197,7 @@ function HeadRow({
             {day.label}
           </ControlText>
           <ControlText size={11.5} color={textFaint} style={boxStyles.mono}>
-            {day.total}
+            {day.total || KEEPS_LINE_HEIGHT}
           </ControlText>
         </View>
       ))}
