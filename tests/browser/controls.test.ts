@@ -87,9 +87,37 @@ test("a hint without room below its button stands above it", async () => {
   await page.keyboard.press("Escape");
 });
 
+test("the end of a long context menu and of a long sheet can be reached", async () => {
+  await show("Page dialogs and floating surfaces");
+  await button("Context menu").click();
+  await page.getByRole("menuitem", { name: "Move to" }).click();
+  await page.getByRole("menuitem", { name: "Project 30" }).click();
+  expect(await page.getByRole("menu").count()).toBe(0);
+
+  await show("Page frames");
+  await button("Open the sheet").click();
+  await button("Check 12").click();
+  const sheet = await page.getByRole("complementary", { name: "Checks" }).boundingBox();
+  const lastRow = await button("Check 12").boundingBox();
+  expect(lastRow?.y).toBeLessThan((sheet?.y ?? 0) + (sheet?.height ?? 0));
+  await button("Close Checks").last().click();
+});
+
+test("the dock's handle follows a drag", async () => {
+  await show("Page frames");
+  const handle = page.getByRole("slider", { name: "Resize the log" });
+  await handle.hover();
+  const middle = async (): Promise<number> => ((await handle.boundingBox())?.y ?? 0) + 6;
+  const start = await middle();
+  await page.mouse.down();
+  await page.mouse.move(640, start - 40, { steps: 4 });
+  await page.mouse.up();
+  await expect.poll(middle).toBeCloseTo(start - 40, 0);
+});
+
 /** What takes the keyboard. The button that clears a search has none of its own: the field does as well. */
 const CONTROLS =
-  ":is([role=button], [role=link], [role=tab], [role=switch], [role=checkbox], [role=radio], [role^=menuitem], input, textarea, a[href]):not([aria-disabled=true], :disabled, [aria-label='Clear search'])";
+  ":is([role=button], [role=link], [role=tab], [role=switch], [role=checkbox], [role=radio], [role=slider], [role^=menuitem], input, textarea, a[href]):not([aria-disabled=true], :disabled, [aria-label='Clear search'])";
 
 test("the keyboard reaches every control and shows where it is", async () => {
   await show("All");
@@ -134,8 +162,10 @@ test("the keyboard reaches every control and shows where it is", async () => {
   }, CONTROLS);
 
   const count = await walk.evaluate((found) => found.count);
+  // Scrolling areas without a control inside are Tab stops too.
+  const spareStops = 50;
   // All at once: the browser takes one after the other.
-  await Promise.all(Array.from({ length: count + 1 }, () => page.keyboard.press("Tab")));
+  await Promise.all(Array.from({ length: count + spareStops }, () => page.keyboard.press("Tab")));
 
   const left = await walk.evaluate(({ missed, unmarked }) => {
     const names = (elements: Set<Element>): string[] =>

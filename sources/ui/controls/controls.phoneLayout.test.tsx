@@ -29,7 +29,12 @@ import {
   Toggle,
 } from "./uiKit";
 
-const OPENERS = ["Modals and dialogs", "Popovers and overlays", "Dropdown"]
+const OPENERS = [
+  "Modals and dialogs",
+  "Popovers and overlays",
+  "Dropdown",
+  "Page dialogs and floating surfaces",
+]
   .map((family) => `[aria-label="${family}"] button`)
   .join();
 
