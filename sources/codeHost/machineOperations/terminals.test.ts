@@ -1,0 +1,138 @@
+import { FakeSocket } from "@zanvo/zoda/terminal/testing/fakeSocket";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ZanvoZodaHostOptions } from "../hostOptions";
+import { createRoutedHost, heldRoute } from "../testing/routedHost";
+
+const post = (operation: string) => `POST /v1/machines/m1/${operation}`;
+
+let sockets: FakeSocket[] = [];
+
+function createTerminalHost(options?: ZanvoZodaHostOptions) {
+  let opened = 0;
+  return createRoutedHost(
+    {
+      [post("control-context")]: { root: "/root", sessionId: "control" },
+      [post("pty-start")]: () => ({ ptyId: `t${++opened}` }),
+      [post("pty-input-ticket")]: { ticket: "T" },
+      [post("pty-write")]: {},
+      [post("pty-kill")]: {},
+    },
+    options,
+  );
+}
+
+beforeEach(() => {
+  sockets = [];
+  vi.stubGlobal(
+    "WebSocket",
+    class extends FakeSocket {
+      constructor() {
+        super();
+        sockets.push(this);
+        queueMicrotask(() => this.open());
+      }
+    },
+  );
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test("input takes the socket, and is refused once the socket stopped", async () => {
+  const { host, requests, lines, showError } = createTerminalHost();
+  expect(await host.machines.openTerminal("m1", { cwd: "~/a" })).toEqual({
+    terminalId: "t1",
+    cwd: ".",
+    shell: "default",
+    mode: "pty",
+    cols: 80,
+    rows: 24,
+  });
+  expect(requests[1]?.body).toEqual({
+    cwd: "/root/a",
+    shell: null,
+    sessionId: "control",
+    workspaceId: null,
+    windowId: null,
+  });
+  await host.machines.writeTerminal("m1", "t1", "ls");
+  expect(sockets[0]?.send).toHaveBeenCalledWith("ls");
+
+  sockets[0]?.receive('{"error":"Gone."}');
+  await expect(host.machines.writeTerminal("m1", "t1", "x")).rejects.toThrow("Gone.");
+  expect(showError).toHaveBeenCalledWith("Terminal input stopped.", new Error("Gone."));
+  expect(lines()).not.toContain(post("pty-write"));
+});
+
+test("without a ticket, or for another session's terminal, input goes by request", async () => {
+  const { host, routes, lines } = createTerminalHost();
+  await host.sessions.openTerminal("s1", { sessionId: "other" });
+  routes[post("pty-input-ticket")] = () => new Response("", { status: 500 });
+  await host.sessions.openTerminal("s1");
+  await host.sessions.writeTerminal("s1", "t1", "a");
+  await host.sessions.writeTerminal("s1", "t2", "b");
+  expect(lines().filter((line) => line === post("pty-write"))).toHaveLength(2);
+});
+
+test("a missing terminal is forgiven on resize only", async () => {
+  const { host, routes } = createTerminalHost();
+  routes[post("pty-resize")] = { ok: false, error: "PTY_NOT_FOUND" };
+  routes[post("pty-write")] = { ok: false, error: "PTY_NOT_FOUND" };
+  expect(await host.sessions.resizeTerminal("s1", "t9", 1, 1)).toEqual({
+    terminalId: "t9",
+    success: true,
+  });
+  await expect(host.sessions.writeTerminal("s1", "t9", "x")).rejects.toThrow("PTY_NOT_FOUND");
+});
+
+test("a session's terminals are closed with one cleanup, named ones one by one", async () => {
+  const { host, routes, lastBody } = createTerminalHost();
+  routes[post("pty-cleanup")] = { ptyIds: ["t1", ""] };
+  await host.sessions.openTerminal("s1");
+  await host.sessions.openTerminal("s1");
+  expect(await host.sessions.closeTerminals("s1", { reason: "private" })).toEqual({
+    terminalIds: ["t1"],
+    count: 1,
+  });
+  expect(lastBody()).toEqual({
+    ptyId: null,
+    sessionId: "s1",
+    machineId: "m1",
+    workspaceId: null,
+    windowId: null,
+    signal: null,
+  });
+  expect(sockets.map(({ readyState }) => readyState)).toEqual([3, 1]);
+
+  expect(await host.machines.closeTerminals("m2", { terminalIds: ["t2"] })).toEqual({
+    terminalIds: [],
+    count: 0,
+  });
+  expect(await host.machines.closeTerminals("m1", { terminalIds: ["t2"] })).toEqual({
+    terminalIds: ["t2"],
+    count: 1,
+  });
+});
+
+test("no socket stays open after the account is cleared, not even one still connecting", async () => {
+  const { host, routes, showError } = createTerminalHost();
+  await host.sessions.openTerminal("s1");
+  const held = heldRoute({ ticket: "T" });
+  routes[post("pty-input-ticket")] = held.route;
+  const opening = host.sessions.openTerminal("s1");
+  await held.reached;
+  host.clearAccountData();
+  held.release();
+  await opening;
+  expect(sockets.map(({ readyState }) => readyState)).toEqual([3, 3]);
+  expect(showError).not.toHaveBeenCalled();
+});
+
+test("a host without a transport opens no terminal and has none to close", async () => {
+  const { host } = createTerminalHost({ serverPersistence: false });
+  await expect(host.sessions.openTerminal("s1")).rejects.toThrow(
+    "Machine terminal sessions requires",
+  );
+  expect(await host.machines.closeTerminals("m1", { terminalIds: ["t1"] })).toEqual({
+    terminalIds: [],
+    count: 0,
+  });
+});

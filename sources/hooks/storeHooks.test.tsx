@@ -1,0 +1,101 @@
+import { act, render, renderHook } from "@testing-library/react";
+import {
+  clearDefaultZanvoZodaHost,
+  getDefaultZanvoZodaHost,
+  getOptionalDefaultZanvoZodaHost,
+} from "@zanvo/zoda/host/defaultHost";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { type ReactNode, StrictMode } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import { useOptionalZanvoZodaHost, ZanvoZodaHostProvider } from "./hostProvider";
+import {
+  StoreSubscriptionsFrozenProvider,
+  useAllMachines,
+  useAllSessions,
+  useSession,
+  useSessionMessages,
+  useSessionsSelector,
+} from "./storeHooks";
+
+function HostProbe({ seen }: { readonly seen: Set<unknown> }) {
+  seen.add(getDefaultZanvoZodaHost()).add(useOptionalZanvoZodaHost());
+  return null;
+}
+
+afterEach(() => clearDefaultZanvoZodaHost());
+
+test("only a change of the selection re-renders", () => {
+  const state = setTestHost().store.getSnapshot();
+  state.applySessions([{ id: "old", updatedAt: 1 }]);
+  const useSelections = vi.fn(() => ({
+    sessions: useAllSessions(),
+    transcript: useSessionMessages("old"),
+    ids: useSessionsSelector((sessions) => sessions.map(({ id }) => id)),
+  }));
+  const { result } = renderHook(useSelections);
+
+  act(() => state.appendSessionMessage("other", { id: "m", seq: 1, createdAt: 1 }));
+  expect(useSelections).toHaveBeenCalledTimes(1);
+  act(() => state.applySessions([{ id: "new", updatedAt: 2 }]));
+  expect(result.current.sessions.map(({ id }) => id)).toEqual(["new", "old"]);
+  expect(result.current.ids).toEqual(["new", "old"]);
+});
+
+test("a selector that builds nested objects does not render forever", () => {
+  setTestHost()
+    .store.getSnapshot()
+    .applySessions([{ id: "s" }]);
+  const { result } = renderHook(() =>
+    useSessionsSelector((sessions) => sessions.map(({ id }) => ({ id }))),
+  );
+  expect(result.current).toEqual([{ id: "s" }]);
+});
+
+test("machines are ordered by role and priority, and offline ones are hidden by default", () => {
+  setTestHost()
+    .store.getSnapshot()
+    .applyMachines([
+      { id: "reserved", priority: 0, metadata: { lineRole: "build" } },
+      { id: "second", priority: 2 },
+      { id: "none" },
+      { id: "first", priority: 1, active: false },
+    ]);
+  const ids = (includeOffline?: boolean) =>
+    renderHook(() => useAllMachines({ includeOffline })).result.current.map(({ id }) => id);
+  expect(ids(true)).toEqual(["first", "second", "none", "reserved"]);
+  expect(ids()).toEqual(["second", "none", "reserved"]);
+});
+
+test("a frozen hook keeps its value until it is unfrozen", () => {
+  const state = setTestHost().store.getSnapshot();
+  state.applySessions([{ id: "s", draft: "before" }]);
+  let frozen = true;
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <StoreSubscriptionsFrozenProvider value={frozen}>{children}</StoreSubscriptionsFrozenProvider>
+  );
+  const { result, rerender } = renderHook(() => useSession("s")?.draft, { wrapper });
+
+  act(() => state.applySessions([{ id: "s", draft: "after" }]));
+  rerender();
+  expect(result.current).toBe("before");
+  frozen = false;
+  rerender();
+  expect(result.current).toBe("after");
+});
+
+test("a provider's host is the default from its children's first render until it unmounts", () => {
+  const provided = setTestHost();
+  const explicit = setTestHost();
+  const seen = new Set<unknown>();
+  const { unmount } = render(
+    <StrictMode>
+      <ZanvoZodaHostProvider host={provided}>
+        <HostProbe seen={seen} />
+      </ZanvoZodaHostProvider>
+    </StrictMode>,
+  );
+  expect([...seen].map((host) => host === provided)).toEqual([true]);
+  expect(getDefaultZanvoZodaHost()).toBe(provided);
+  unmount();
+  expect(getOptionalDefaultZanvoZodaHost()).toBe(explicit);
+});

@@ -1,0 +1,57 @@
+import { afterEach, expect, test } from "vitest";
+import { clearDefaultZanvoZodaHost } from "./defaultHost";
+import { currentReadOwnerScope, sameReadOwnerScope } from "./readOwnerScope";
+import {
+  defaultCwdForTargetMode,
+  labelForTargetMode,
+  resolveTargetRuntimeForSession,
+  TARGET_OPERATION_SESSION_START,
+  targetModeForMachineId,
+} from "./targetOperations";
+import { setTestHost, type TestHost } from "./testing/testHost";
+
+afterEach(() => clearDefaultZanvoZodaHost());
+
+test.each<[string, boolean, (host: TestHost) => unknown]>([
+  ["a store change", true, (host) => host.store.getSnapshot().setDataReady(false)],
+  ["a copy of its ui", true, (host) => Object.assign(host, { ui: { ...host.ui } })],
+  ["clearing its data", false, (host) => host.store.getSnapshot().clearAccountData()],
+  ["signing out", false, (host) => Object.assign(host, { ui: {} })],
+  ["a copy of its api", false, (host) => Object.assign(host, { api: { ...host.api } })],
+  [
+    "a new local state scope",
+    false,
+    (host) => Object.assign(host, { ui: { ...host.ui, localStateScopeId: "x" } }),
+  ],
+])("a host has the same owner scope after %s: %s", (_name, same, change) => {
+  const host = setTestHost();
+  const before = currentReadOwnerScope(host);
+  change(host);
+  expect(sameReadOwnerScope(before, currentReadOwnerScope(host))).toBe(same);
+});
+
+test("two hosts of one account have different scopes", () => {
+  expect(
+    sameReadOwnerScope(currentReadOwnerScope(setTestHost()), currentReadOwnerScope(setTestHost())),
+  ).toBe(false);
+});
+
+test("the target runtime serves only supported operations of its own environment", async () => {
+  const targetRuntime = { embeddedTarget: { executionEnvironmentId: "e1", machineId: "m1" } };
+  const { store } = setTestHost({ targetRuntime });
+  store.getSnapshot().applySessions([{ id: "s", executionEnvironmentId: " e1 " }]);
+  const resolve = (operation: string, environmentId?: string) =>
+    resolveTargetRuntimeForSession("s", operation, environmentId);
+  expect(await resolve(TARGET_OPERATION_SESSION_START)).toBeNull();
+
+  store.getSnapshot().applyMachines([{ id: "m1", metadata: { platform: "browser" } }]);
+  expect(await resolve(TARGET_OPERATION_SESSION_START)).toBe(targetRuntime);
+  expect(await resolve("screen.capture")).toBeNull();
+  expect(await resolve(TARGET_OPERATION_SESSION_START, "")).toBeNull();
+  expect(["m1", "m2"].map(targetModeForMachineId)).toEqual(["embedded", "userMachine"]);
+});
+
+test("target modes work without any host", () => {
+  const mode = targetModeForMachineId(undefined);
+  expect([labelForTargetMode(mode), defaultCwdForTargetMode(mode)]).toEqual(["User machine", "~"]);
+});

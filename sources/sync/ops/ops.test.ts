@@ -1,0 +1,118 @@
+import { createRoutedHost } from "@zanvo/zoda/codeHost/testing/routedHost";
+import { clearDefaultZanvoZodaHost, setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import { invalidateSettledReads } from "../settledReads";
+import {
+  archiveSession,
+  fetchAnalyticsHeatmap,
+  fetchAnalyticsSessionBreakdown,
+  fetchAnalyticsSummary,
+  sessionAllow,
+  sessionDelete,
+  sessionKill,
+  workspaceCreate,
+  workspacePatch,
+} from "./index";
+import { listZanvoZodaMachineDirectory } from "./machineOps";
+import { sync } from "./syncFacade";
+
+afterEach(() => {
+  clearDefaultZanvoZodaHost();
+  invalidateSettledReads();
+});
+
+test("a host without an operation gives an error, an outcome or a neutral value", async () => {
+  setTestHost();
+  await expect(sync.sendMessage("s", "hi")).rejects.toThrow(
+    "This Zanvo Zoda host does not support sending messages.",
+  );
+  await expect(listZanvoZodaMachineDirectory("m", "/")).rejects.toThrow(
+    "Machine directory browsing is not available in this host.",
+  );
+  expect(await sessionKill("s")).toEqual({
+    success: false,
+    message: "This Zanvo Zoda host does not support killing sessions.",
+  });
+  const listener = vi.fn();
+  sync.subscribeQueuedMessages("s", listener);
+  expect(listener.mock.calls).toEqual([[[]]]);
+});
+
+test("hiding and archiving do not throw without a host", async () => {
+  sync.onSessionHidden("s");
+  expect(await archiveSession("s")).toMatchObject({
+    success: false,
+    message: expect.stringContaining("No default"),
+  });
+});
+
+test("a permission answer fails when the account changed meanwhile", async () => {
+  setTestHost({
+    sessions: { allowPermission: async () => void setTestHost({ accountId: "other" }) },
+  });
+  await expect(sessionAllow("s", "r")).rejects.toThrow("The permission request owner changed.");
+});
+
+test("archiving during an account switch creates no session in the next account", async () => {
+  const next = setTestHost({ accountId: "other" });
+  setTestHost({ sessions: { archiveSession: async () => setDefaultZanvoZodaHost(next) } });
+  expect(await archiveSession("s")).toEqual({ success: true });
+  expect(next.store.getSnapshot().sessions.size).toBe(0);
+});
+
+test.each([true, false])("the store follows a deletion whose success is %s", async (success) => {
+  const { store } = setTestHost({ sessions: { deleteSession: async () => ({ success }) } });
+  store.getSnapshot().applySessions([{ id: "s" }]);
+  await sessionDelete("s");
+  expect(store.getSnapshot().sessions.has("s")).toBe(!success);
+});
+
+test("workspace fields reach the server, and the store's record comes back", async () => {
+  const row = { id: "w2", title: "App", executionEnvironmentId: "e1" };
+  const { requests, state } = createRoutedHost({
+    "POST /v1/workspaces": row,
+    "PATCH /v1/workspaces/w2": row,
+    "GET /v1/workspaces": [row],
+  });
+  const created = await workspaceCreate({ title: "App", cwd: "/app", projectId: "p1" });
+  expect(created).toBe(state().workspaces.get("w2"));
+  expect(requests[0]?.body).toMatchObject({
+    title: "App",
+    cwd: "/app",
+    labelsJson: null,
+    rulesMd: null,
+  });
+  await workspacePatch("w2", { title: "Renamed" });
+  expect(requests[2]?.body).toEqual({ title: "Renamed" });
+});
+
+describe("analytics", () => {
+  const cost = { costMicros: 5, knownCostCalls: 1, unknownCostCalls: 0, model: "m" };
+  const day = { ...cost, day: "2026-01-02", totalTokens: null };
+
+  test("valid rows pass through with their other fields", async () => {
+    const answer = vi.fn((_path: string) => Response.json({ rows: [day] }));
+    setTestHost({ answer });
+    expect(await fetchAnalyticsSummary("project", "a b")).toEqual([day]);
+    expect(await fetchAnalyticsHeatmap()).toEqual([day]);
+    expect(answer.mock.calls.map(([path]) => path)).toEqual([
+      "/v1/analytics/summary?scope=project&projectId=a%20b",
+      "/v1/analytics/heatmap?days=365",
+    ]);
+  });
+
+  test("one invalid row empties a list and fails a day series", async () => {
+    setTestHost({ answer: () => Response.json({ rows: [day, { ...day, knownCostCalls: 0 }] }) });
+    expect(await fetchAnalyticsSummary("account")).toEqual([]);
+    await expect(fetchAnalyticsHeatmap()).rejects.toThrow("Usage history is unavailable.");
+  });
+
+  test("a refused or impossible record read gives null", async () => {
+    const answer = vi.fn(() => Response.json(cost, { status: 404 }));
+    setTestHost({ answer });
+    expect(await fetchAnalyticsSessionBreakdown("s")).toBeNull();
+    expect(await fetchAnalyticsSessionBreakdown("..")).toBeNull();
+    expect(answer).toHaveBeenCalledTimes(1);
+  });
+});
