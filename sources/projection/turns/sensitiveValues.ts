@@ -86,16 +86,18 @@ export function containsSensitiveValue(text: string): boolean {
 }
 
 export function detectEnvironmentAssignments(text: string): EnvironmentAssignment[] {
-  const assignments: EnvironmentAssignment[] = [];
+  return [...scanAssignments(text)];
+}
+
+function* scanAssignments(text: string): Generator<EnvironmentAssignment> {
   for (const match of text.matchAll(ASSIGNMENT)) {
     const [whole, name, quoted, bare] = match;
     const value = quoted ?? bare;
     if (name === undefined || value === undefined) continue;
     const valueStart = match.index + whole.lastIndexOf(value);
     const valueEnd = valueStart + value.length;
-    assignments.push({ name, valueStart, valueEnd, secret: SECRET_NAME.test(name) });
+    yield { name, valueStart, valueEnd, secret: SECRET_NAME.test(name) };
   }
-  return assignments;
 }
 
 /** Overlapping matches become one placeholder, named after the first of them. */
@@ -158,7 +160,7 @@ function findCertainValues(text: string): Findings {
       findings.add(certainMatch(kind, index, index + token.length, suggestedName));
     }
   }
-  for (const { name, valueStart, valueEnd, secret } of detectEnvironmentAssignments(text)) {
+  for (const { name, valueStart, valueEnd, secret } of scanAssignments(text)) {
     if (!secret || valueEnd - valueStart < MIN_ASSIGNED_SECRET_LENGTH) continue;
     if (VARIABLE_REFERENCE.test(text.slice(valueStart, valueEnd))) continue;
     findings.addIfFree(
@@ -196,11 +198,11 @@ function isVaried(token: string): boolean {
 /** A digest, one long word, or a name made of short words and numbers. */
 function isIdentifierShaped(token: string): boolean {
   if (/^[0-9a-f]{64}$/i.test(token)) return true;
-  const pieces = token.match(/[^_-]+/g) ?? [];
-  if (pieces.length === 1) return /^[A-Za-z]+$/.test(token);
-  return (
-    pieces.length >= 3 &&
-    token.length / pieces.length <= 12 &&
-    pieces.every((piece) => /^(?:[A-Za-z]{1,16}|\d{1,4})$/.test(piece))
-  );
+  if (/^[A-Za-z]+$/.test(token)) return true;
+  let pieces = 0;
+  for (const [piece] of token.matchAll(/[^_-]+/g)) {
+    if (!/^(?:[A-Za-z]{1,16}|\d{1,4})$/.test(piece)) return false;
+    pieces += 1;
+  }
+  return pieces >= 3 && token.length / pieces <= 12;
 }
