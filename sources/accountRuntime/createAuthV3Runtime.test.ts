@@ -1,0 +1,166 @@
+import { decryptBox } from "@zanvo/sync";
+import { installTestShell, removeTestShell } from "@zanvo/zoda/desktop/testing/testShell";
+import { serverProjectStore } from "@zanvo/zoda/hooks/serverProjects/projectStores";
+import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { decodeBase64, encodeBase64 } from "@zanvo/zoda/lib/bytes";
+import { exchangeKeyPair } from "@zanvo/zoda/platform/crypto";
+import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidation";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import {
+  startTestPlatform,
+  type TestAccount,
+  type TestPlatform,
+} from "../../dev/platform/testing/testPlatform";
+import { createAuthV3Runtime } from "./createAuthV3Runtime";
+import type { AuthV3Runtime } from "./runtimeTypes";
+
+let platform: TestPlatform;
+const opened: AuthV3Runtime[] = [];
+
+beforeAll(async () => {
+  platform = await startTestPlatform();
+});
+afterEach(() => {
+  for (const runtime of opened.splice(0)) runtime.dispose();
+  removeTestShell();
+});
+afterAll(() => platform.close());
+
+interface Changes {
+  readonly bootstrap?: object;
+  readonly serverUrl?: string;
+  readonly accountContentKey?: string;
+}
+
+/** Whatever `serverUrl` says, the requests reach the test platform. */
+async function open(account: TestAccount, changes: Changes = {}): Promise<AuthV3Runtime> {
+  const { serverUrl = account.serverUrl, accountContentKey = encodeBase64(account.contentKey) } =
+    changes;
+  const authority = { profileId: "profile", accountId: account.accountId, serverUrl };
+  const bootstrap = { ...account.bootstrap(), ...changes.bootstrap };
+  const send = (target: RequestInfo | URL, init?: RequestInit) =>
+    account.fetch(String(target).replace(serverUrl, ""), init);
+  const runtime = await createAuthV3Runtime({
+    agent: {
+      authorizedFetchForAuthority: (_authority, target, init) => send(target, init),
+      authorizedFetchForIdentity: (_authority, _identity, path, init) => send(path, init),
+      getSnapshot: () => ({
+        ...authority,
+        state: "ready",
+        accountName: "Ada",
+        bootstrap,
+        error: null,
+      }),
+      subscribe: () => () => undefined,
+    },
+    material: {
+      ...authority,
+      serverIdentity: "server",
+      accountName: "Ada",
+      accountContentKey,
+      signingSeed: "",
+      signingPublicKey: "",
+      protection: "device",
+    },
+    bootstrap,
+    bootstrapAuthority: authority,
+    onLock: vi.fn(),
+    onOpenAccountMenu: vi.fn(),
+    onLockAccount: vi.fn(),
+    onSignOutAccount: vi.fn(),
+  });
+  opened.push(runtime);
+  return runtime;
+}
+
+const pairingRequests = ({ accountId }: TestAccount) =>
+  platform.requests.filter(
+    (request) => request.accountId === accountId && request.path.includes("machine-pairing"),
+  );
+
+test("an open account has its data, and disposing leaves nothing of it", async () => {
+  const account = await platform.createAccount();
+  const { host, dispose } = await open(account);
+  const recipient = exchangeKeyPair();
+  const seal = async (key = recipient.publicKey) =>
+    host.auth.sealAccountContentKey?.(encodeBase64(key));
+  const contentKey = await host.auth.getAccountContentKey?.();
+  expect(getOptionalDefaultZanvoZodaHost()).toBe(host);
+  expect(host.store?.getSnapshot()).toMatchObject({ isDataReady: true, workspaces: { size: 1 } });
+  const sealed = decodeBase64((await seal()) ?? "") ?? new Uint8Array();
+  expect(decryptBox(sealed, recipient.privateKey)).toEqual(account.contentKey);
+  await expect(seal(new Uint8Array(31))).rejects.toThrow("invalid key-exchange key");
+
+  dispose();
+  expect(getOptionalDefaultZanvoZodaHost()).toBeNull();
+  expect(host.store?.getSnapshot().workspaces.size).toBe(0);
+  expect(serverProjectStore("all").getSnapshot().projects).toEqual([]);
+  expect(contentKey).toEqual(new Uint8Array(32));
+  await expect(seal()).rejects.toThrow("The account is locked.");
+});
+
+test.each<[Changes, string]>([
+  [{ bootstrap: { authSchema: 2 } }, "invalid or cross-account bootstrap"],
+  [{ bootstrap: { accountId: "other" } }, "invalid or cross-account bootstrap"],
+  [{ bootstrap: { projects: null } }, "invalid or cross-account bootstrap"],
+  [{ accountContentKey: encodeBase64(new Uint8Array(31)) }, "content key is invalid"],
+  [{ bootstrap: { projects: [1] } }, "Project list entry"],
+])("a refused opening leaves no host behind (%#)", async (changes, message) => {
+  await expect(open(await platform.createAccount(), changes)).rejects.toThrow(message);
+  expect(getOptionalDefaultZanvoZodaHost()).toBeNull();
+});
+
+test("the content key goes to the local machine, but never to one that a remote server names", async () => {
+  const [remote, local] = await Promise.all([
+    platform.createAccount({ enrolled: false }),
+    platform.createAccount({ enrolled: false }),
+  ]);
+  const first = await open(remote, { serverUrl: "https://remote.invalid" });
+  await first.host.machines?.refreshMachines?.();
+  first.dispose();
+  await open(local);
+  await vi.waitFor(() => expect(pairingRequests(local).at(-1)?.path).toMatch(/approve$/), 5000);
+  expect(pairingRequests(remote)).toEqual([]);
+});
+
+test("an overtaken runtime leaves its successor's host, projects and shell binding alone", async () => {
+  const shell = installTestShell({
+    get_host_platform: "linux",
+    list_pending_product_install_receipt_ids: [],
+  });
+  const clears = () => shell.commands.filter(([name]) => name === "clear_desktop_account").length;
+  const older = await open(await platform.createAccount());
+  const newer = await open(await platform.createAccount());
+  older.dispose();
+  await older.revokeWorkflowCreatorActivations();
+  expect(getOptionalDefaultZanvoZodaHost()).toBe(newer.host);
+  expect(serverProjectStore("all").getSnapshot().projects).toHaveLength(1);
+  expect(clears()).toBe(0);
+  await Promise.all([
+    newer.revokeWorkflowCreatorActivations(),
+    newer.revokeWorkflowCreatorActivations(),
+  ]);
+  expect(clears()).toBe(1);
+});
+
+test("a failed shell binding undoes the whole runtime", async () => {
+  installTestShell({ bind_desktop_account: () => Promise.reject(new Error("No shell.")) });
+  await expect(open(await platform.createAccount())).rejects.toThrow("No shell.");
+  expect(getOptionalDefaultZanvoZodaHost()).toBeNull();
+});
+
+test("a secondary window follows its own machine, but does not bind the shell", async () => {
+  const account = await platform.createAccount();
+  const cell = { apiOrigin: account.serverUrl, hostInstanceId: "host" };
+  const shell = installTestShell({ get_configured_local_cell_identity: cell }, "manager");
+  const localMachine = { machineId: "mine", hostInstanceId: "host" };
+  const { host } = await open(account, { bootstrap: { localMachine } });
+  const machineId = () => host.ui?.accountSession?.statusMachine?.getSnapshot();
+  await vi.waitFor(() => expect(machineId()).toBe("mine"));
+  const removal = { topic: "entities", entityType: "machine", entityId: "mine", reason: "removed" };
+  emitControlInvalidation({ ...removal, accountId: "other" });
+  expect(machineId()).toBe("mine");
+  emitControlInvalidation(removal);
+  expect(machineId()).toBeNull();
+  expect(shell.commands.map(([name]) => name)).not.toContain("bind_desktop_account");
+});
