@@ -1,6 +1,7 @@
 /** The account's workspaces and sessions, with their loading, empty and failed states. */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import {
+  useAllMachines,
   useAllSessions,
   useAllWorkspaces,
   useResourceLoadState,
@@ -18,6 +19,7 @@ import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { FlatList, StyleSheet, View } from "react-native";
 import { PaneHeader } from "../paneHeader";
+import { MachineRow } from "./machineRow";
 import { SessionRow } from "./sessionRow";
 import { WorkspaceRow } from "./workspaceRow";
 
@@ -59,18 +61,24 @@ export function SessionList({
 
 function ListHead(): ReactElement {
   const host = useZanvoZodaHost();
+  const machines = useAllMachines({ includeOffline: true });
   const workspaces = useAllWorkspaces();
   const { status } = useResourceLoadState("sessions");
   return (
-    <View style={styles.head}>
-      <NavigationSectionLabel>Workspaces</NavigationSectionLabel>
+    <View>
+      <Section title="Machines" />
+      {machines.map((machine) => (
+        <MachineRow key={machine.id} machine={machine} />
+      ))}
+      {machines.length === 0 && <EmptyLine>No machine is connected to this account.</EmptyLine>}
+      <Section title="Workspaces" />
       {workspaces.map((workspace) => (
         <WorkspaceRow key={workspace.id} workspace={workspace} />
       ))}
       {workspaces.length === 0 && (
         <EmptyLine>No workspace yet. Add one on your computer.</EmptyLine>
       )}
-      <NavigationSectionLabel>Sessions</NavigationSectionLabel>
+      <Section title="Sessions" />
       {status === "error" && (
         <Notice
           live
@@ -85,6 +93,14 @@ function ListHead(): ReactElement {
           }
         />
       )}
+    </View>
+  );
+}
+
+function Section({ title }: { readonly title: string }): ReactElement {
+  return (
+    <View role="heading" aria-level={2} style={styles.section}>
+      <NavigationSectionLabel heading>{title}</NavigationSectionLabel>
     </View>
   );
 }
@@ -110,6 +126,6 @@ function useMinuteClock(): number {
 }
 
 const styles = StyleSheet.create({
-  list: { padding: SPACING.sm },
-  head: { gap: SPACING.xs },
+  list: { paddingHorizontal: SPACING.sm, paddingBottom: SPACING.sm },
+  section: { paddingHorizontal: SPACING.sm, paddingTop: SPACING.md, paddingBottom: SPACING.xs },
 });
