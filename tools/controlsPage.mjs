@@ -1,9 +1,5 @@
-import { fileURLToPath } from "node:url";
 import { createServer } from "vite";
-import { bundlerDefines, viteResolve } from "./viteResolve.mjs";
-
-/** @param {string} relative */
-const path = (relative) => fileURLToPath(new URL(relative, import.meta.url));
+import { pageConfig } from "./vitePage.mjs";
 
 /**
  * Serves the page of all controls.
@@ -11,25 +7,8 @@ const path = (relative) => fileURLToPath(new URL(relative, import.meta.url));
  * @param {{ watch?: boolean }} options with `watch`, an open page follows every change of its files
  */
 export async function serveControlsPage(port, { watch = true } = {}) {
-  const resolve = viteResolve(false);
   const server = await createServer({
-    root: path("../dev/controls"),
-    publicDir: path("../public"),
-    cacheDir: path("../build/controls-page"),
-    configFile: false,
-    logLevel: "warn",
-    resolve,
-    define: { ...bundlerDefines, "process.env": "{}" },
-    // The packages of the phone's world are written for its own bundler.
-    optimizeDeps: {
-      rolldownOptions: {
-        resolve: { extensions: resolve.extensions },
-        moduleTypes: { ".js": "jsx" },
-        transform: { define: { global: "globalThis" } },
-        // They import types as if they were values.
-        shimMissingExports: true,
-      },
-    },
+    ...pageConfig("dev/controls"),
     server: {
       host: "127.0.0.1",
       port,

@@ -1,22 +1,27 @@
-/** Runs the client, as the phone, beside the local platform and prints the one address to open. */
+/** Runs the client, in the browser and as the phone, beside the local platform and prints the one address to open. */
 import { spawn } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { serveControlsPage } from "./controlsPage.mjs";
-import { LOCAL_PLATFORM_PORT, localSettings } from "./localSettings.mjs";
+import { LOCAL_PLATFORM_PORT, localBrowserSettings, localSettings } from "./localSettings.mjs";
 import { loadTypeScript } from "./typeScriptModules.mjs";
+import { serveWebClient } from "./webClient.mjs";
 
 const CLIENT_PORT = 13_050;
 const CONTROLS_PORT = 13_051;
+const BROWSER_PORT = 13_052;
 
 Object.assign(process.env, localSettings());
 const { startPlatformWithPage } = await loadTypeScript("dev/platform/startPage.ts");
 const clientAddress = `http://127.0.0.1:${CLIENT_PORT}`;
 const platform = await startPlatformWithPage(LOCAL_PLATFORM_PORT, {
   clientAddress,
+  // Passkeys do not work at an IP address.
+  browserAddress: `http://localhost:${BROWSER_PORT}`,
   controlsAddress: `http://127.0.0.1:${CONTROLS_PORT}`,
 });
 await serveControlsPage(CONTROLS_PORT);
+await serveWebClient(BROWSER_PORT, localBrowserSettings(), platform.origin);
 
 const client = spawn(
   process.execPath,

@@ -1,6 +1,6 @@
 /** Builds the client for the browser and the desktop shell. As a command it reads its settings from the environment. */
 import { fileURLToPath } from "node:url";
-import { build, mergeConfig } from "vite";
+import { build, createServer, mergeConfig } from "vite";
 import { pageConfig, projectPath } from "./vitePage.mjs";
 
 /**
@@ -14,6 +14,26 @@ export async function buildWebClient(outputFolder, settings, { development = fal
       build: { outDir: projectPath(outputFolder), emptyOutDir: true },
     }),
   );
+}
+
+/**
+ * Serves the client from its sources; an open page follows every change.
+ * @param {number} port
+ * @param {Record<string, string | undefined>} settings
+ * @param {string} workerOrigin serves the session worker, which the page must get from its own origin
+ */
+export async function serveWebClient(port, settings, workerOrigin) {
+  const server = await createServer(
+    mergeConfig(pageConfig("sources/app/browser", { settings }), {
+      server: {
+        host: "127.0.0.1",
+        port,
+        strictPort: true,
+        proxy: { "/auth-v3-session-worker-v2.js": workerOrigin },
+      },
+    }),
+  );
+  await server.listen();
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

@@ -8,6 +8,8 @@ const SLOW_PART_MS = 3000;
 export interface StartPageOptions {
   /** Where the client itself is served. */
   readonly clientAddress: string;
+  /** Where the browser client is served. */
+  readonly browserAddress: string;
   /** Where all controls stand on one page. */
   readonly controlsAddress: string;
 }
@@ -69,7 +71,7 @@ function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPage
       const { pathname, searchParams } = new URL(request.url);
       if (request.method === "GET" && pathname === "/") {
         const client = `${options.clientAddress}/?publisherKey=${platform.publisherKey}`;
-        return new Response(page(client, options.controlsAddress), {
+        return new Response(page(client, options), {
           headers: { "content-type": "text/html; charset=utf-8" },
         });
       }
@@ -85,7 +87,7 @@ function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPage
   };
 }
 
-function page(client: string, controls: string): string {
+function page(client: string, { browserAddress, controlsAddress }: StartPageOptions): string {
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
@@ -107,7 +109,13 @@ function page(client: string, controls: string): string {
   a { color: #8ab4ff }
 </style>
 <h1>Zanvo on the local platform</h1>
-<p>A phone with the app as it is installed, and what is around it. Press “Connect a device” first.</p>
+<p>The servers and the computer are stand-ins, and the agent is scripted: it calls no model. Everything is forgotten when <code>npm start</code> ends.</p>
+<section>
+  <h2>In the browser</h2>
+  <a href="${browserAddress}">Open the browser client</a> and create an account, or see <a href="${controlsAddress}">all controls on one page</a>.
+</section>
+<h2>On a phone</h2>
+<p>The app as it is installed, and what is around it. Press “Connect a device” first.</p>
 <main>
   <div id="device">
     <p>The app is being built. The first time this takes a minute. If it fails, the terminal says why.</p>
@@ -151,7 +159,6 @@ function page(client: string, controls: string): string {
       <button data-link="zanvocode:///run-here">Start with the Run here link</button>
       <button data-link="zanvocode:///review-demo">Start with the demo link</button>
     </section>
-    <p><a href="${controls}">All controls on one page</a></p>
   </div>
 </main>
 <script>
