@@ -7,6 +7,7 @@ export function localSettings(platform = `127.0.0.1:${LOCAL_PLATFORM_PORT}`) {
     EXPO_PUBLIC_ZANVO_SIGNALING_ENDPOINT: `ws://${platform}/connect`,
     EXPO_PUBLIC_ZANVO_STUN_SERVERS: "none",
     EXPO_PUBLIC_ZANVO_PAIRING_RELAY_URL: `http://${platform}`,
+    EXPO_PUBLIC_ZANVO_OPENROUTER_ORIGIN: `http://${platform}`,
     EXPO_PUBLIC_ZANVO_PACKAGES_ORIGIN: `http://${platform}`,
   };
 }
