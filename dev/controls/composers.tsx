@@ -6,6 +6,7 @@ import {
 } from "@zanvo/zoda/agentChat/composer/composerIndex";
 import { ComposerHosts, popoverPickerAdapter } from "@zanvo/zoda/app/composer/composerHosts";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
+import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
 import { getZanvoZodaPermissionModes } from "@zanvo/zoda/zodaSessions/models/modeTables";
 import { type ReactElement, useState } from "react";
 import { StyleSheet, View } from "react-native";
@@ -29,6 +30,8 @@ const FILES = [
 const COMMANDS = ["/compact", "/loop", "/review"];
 const PICTURE =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkWPz/PwAEqgKjB9yrKQAAAABJRU5ErkJggg==";
+
+const SEND_ICON = <StrokeGlyph name="arrow-up" size={16} color="#FFFFFF" accessible={false} />;
 
 const suggest: SuggestionSource = async (word) => {
   const isCommand = word.startsWith("/");
@@ -163,7 +166,15 @@ export const composers: ControlFamily = {
     Compact: <Example layout="compact" />,
     "Compact, in use": <Example layout="compact" value={"One line\nand another"} />,
     Welcome: <Example layout="welcome" borderless placeholder="What shall we build?" />,
-    "Form field": <Example layout="compact" fieldLayout fieldFontSize={13} value="A short note" />,
+    "Form field": (
+      <Example
+        layout="compact"
+        fieldLayout
+        fieldFontSize={13}
+        sendIcon={SEND_ICON}
+        value="A short note"
+      />
+    ),
     "Context window": (
       <View style={styles.rings}>
         <CompactionRing percent={40} />

@@ -80,6 +80,8 @@ function themeOfActivePalette(palette: ZodaPalette, name: ZodaThemeName): AgentU
       // The chat uses these two for small text, which needs more contrast on light surfaces.
       accent: palette.accentText,
       danger: base.dark ? palette.danger : mixHex(palette.danger, palette.text, 0.12),
+      // The dark palette's hover colour equals `surfaceHigh`, so a selected row would not show on it.
+      surfaceSelected: base.dark ? "rgba(255,255,255,0.05)" : base.colors.surfaceSelected,
       success: palette.success,
       diff: { added: palette.successTint, removed: palette.dangerTint },
     },

@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { StyleSheet, View } from "react-native";
+import { useAgentUiTheme } from "../../runtime/agentUiTheme";
 
 /** In the picker's order, with the number of bars that each effort fills. */
 export const REASONING_EFFORTS = [
@@ -24,6 +25,9 @@ export interface ReasoningBarsProps {
 }
 
 export function ReasoningBars({ effort, color, max = 4 }: ReasoningBarsProps): ReactElement {
+  const theme = useAgentUiTheme();
+  // On a light surface the dark grey would look more filled than the filled bars.
+  const unfilled = theme.dark ? "#3a3d42" : theme.colors.border;
   const level = findReasoningEffort(effort)?.level ?? 0;
   const count = effort === "auto" ? 1 : Math.max(3, max);
   const heights = Array.from({ length: count }, (_, index) => 4 + 3 * index);
@@ -32,7 +36,7 @@ export function ReasoningBars({ effort, color, max = 4 }: ReasoningBarsProps): R
       {heights.map((height, index) => (
         <View
           key={height}
-          style={[styles.bar, { height, backgroundColor: index < level ? color : "#3a3d42" }]}
+          style={[styles.bar, { height, backgroundColor: index < level ? color : unfilled }]}
         />
       ))}
     </View>

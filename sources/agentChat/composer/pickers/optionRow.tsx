@@ -31,12 +31,9 @@ export function OptionRow(props: OptionRowProps): ReactElement {
   const id = `composer-${variant}-option:${option.selectionKey ?? option.key}`;
   const warns = variant === "permission" && isUnguardedPermissionMode(option.key);
   const description = variant === "reasoning" || nested ? null : option.description;
+  const markColor = checked ? colors.accent : colors.textSecondary;
   const mark =
-    variant === "reasoning" ? (
-      <ReasoningBars effort={option.key} color={checked ? colors.accent : colors.textSecondary} />
-    ) : (
-      option.mark
-    );
+    variant === "reasoning" ? <ReasoningBars effort={option.key} color={markColor} /> : option.mark;
 
   return (
     <View style={styles.row}>
@@ -64,7 +61,7 @@ export function OptionRow(props: OptionRowProps): ReactElement {
             <Text style={[text.secondary, styles.description]}>{description}</Text>
           ) : null}
         </View>
-        <View style={[styles.ring, { borderColor: checked ? colors.accent : colors.border }]}>
+        <View style={[styles.ring, { borderColor: markColor }]}>
           {checked && <View style={[styles.dot, { backgroundColor: colors.accent }]} />}
         </View>
       </ControlPressable>
