@@ -53,36 +53,30 @@ const SECRET_NAME =
 const VARIABLE_REFERENCE = /^\$\{[A-Za-z_]\w*\}$/;
 const BEARER_TOKEN = /\bBearer\s+([\w.~+/-]{20}[\w.~+/-]*=*)/gi;
 const WEB_TOKEN = /\b(eyJ[\w-]{8}[\w-]*\.[\w-]{8}[\w-]*\.[\w-]{8}[\w-]*)\b|\beyJ[\w-]*/g;
-const LONG_TOKEN = /\b[\w-]{48}[\w-]*\b/g;
+const LONG_TOKEN = /\b([\w-]{48}[\w-]*)\b/g;
+const TOKEN_SHAPES = [
+  ["JWT_TOKEN", WEB_TOKEN],
+  ["POTENTIAL_SECRET", LONG_TOKEN],
+] as const;
 
 const MIN_ASSIGNED_SECRET_LENGTH = 8;
 const MIN_DISTINCT_CHARACTERS = 6;
 
 /** Known token shapes, private keys, secret-named assignments and bearer tokens. */
 export function detectSensitiveValues(text: string): SensitiveValueMatch[] {
-  return findCertainValues(text).matches.sort(byPosition);
+  return [...scanCertainValues(text, new Coverage(text.length))].sort(byPosition);
 }
 
 /** Token-shaped strings of no known vendor; what `detectSensitiveValues` finds is left out. */
 export function detectPotentialSensitiveValues(text: string): SensitiveValueMatch[] {
-  const findings = findCertainValues(text);
-  const consider = (token: string, start: number, suggestedName: string): void => {
-    if (!isVaried(token)) return;
-    const end = start + token.length;
-    findings.addIfFree({ kind: "api-key", start, end, suggestedName, confidence: "low" });
-  };
-  for (const { 1: token, index } of text.matchAll(WEB_TOKEN)) {
-    if (token !== undefined) consider(token, index, "JWT_TOKEN");
-  }
-  for (const { 0: token, index } of text.matchAll(LONG_TOKEN)) {
-    if (!isIdentifierShaped(token)) consider(token, index, "POTENTIAL_SECRET");
-  }
-  return findings.matches.filter(({ confidence }) => confidence === "low").sort(byPosition);
+  const matches: SensitiveValueMatch[] = [];
+  for (const match of scanAllValues(text)) if (match.confidence === "low") matches.push(match);
+  return matches.sort(byPosition);
 }
 
-/** Whether either detector finds anything. */
+/** Whether either detector finds anything. It stops at the first finding. */
 export function containsSensitiveValue(text: string): boolean {
-  return detectSensitiveValues(text).length > 0 || detectPotentialSensitiveValues(text).length > 0;
+  return !scanAllValues(text).next().done;
 }
 
 export function detectEnvironmentAssignments(text: string): EnvironmentAssignment[] {
@@ -135,43 +129,57 @@ export function normalizeSensitiveName(name: string, fallback = "SECRET"): strin
   return /^\d/.test(normalized) ? `SECRET_${normalized}` : normalized;
 }
 
-/** Marks the characters that its matches cover, so an overlap test costs only the span's length. */
-class Findings {
-  readonly matches: SensitiveValueMatch[] = [];
+/** Marks the characters that matches cover, so an overlap test costs only the span's length. */
+class Coverage {
   private covered: Uint8Array | undefined;
 
   constructor(private readonly textLength: number) {}
 
-  add(match: SensitiveValueMatch): void {
+  mark(start: number, end: number): void {
     this.covered ??= new Uint8Array(this.textLength);
-    this.covered.fill(1, match.start, match.end);
-    this.matches.push(match);
+    this.covered.fill(1, start, end);
   }
 
-  addIfFree(match: SensitiveValueMatch): void {
-    if (!this.covered?.subarray(match.start, match.end).includes(1)) this.add(match);
+  /** Marks the span, unless it overlaps an earlier one. */
+  claim(start: number, end: number): boolean {
+    for (let index = start; index < end; index += 1) if (this.covered?.[index]) return false;
+    this.mark(start, end);
+    return true;
   }
 }
 
-function findCertainValues(text: string): Findings {
-  const findings = new Findings(text.length);
+function* scanCertainValues(text: string, coverage: Coverage): Generator<SensitiveValueMatch> {
   for (const [kind, suggestedName, pattern] of KNOWN_SHAPES) {
     for (const { 0: token, index } of text.matchAll(pattern)) {
-      findings.add(certainMatch(kind, index, index + token.length, suggestedName));
+      coverage.mark(index, index + token.length);
+      yield certainMatch(kind, index, index + token.length, suggestedName);
     }
   }
-  for (const { name, valueStart, valueEnd, secret } of scanAssignments(text)) {
-    if (!secret || valueEnd - valueStart < MIN_ASSIGNED_SECRET_LENGTH) continue;
-    if (VARIABLE_REFERENCE.test(text.slice(valueStart, valueEnd))) continue;
-    findings.addIfFree(
-      certainMatch("assigned-secret", valueStart, valueEnd, normalizeSensitiveName(name)),
-    );
+  for (const { name, valueStart: start, valueEnd: end, secret } of scanAssignments(text)) {
+    if (!secret || end - start < MIN_ASSIGNED_SECRET_LENGTH) continue;
+    if (VARIABLE_REFERENCE.test(text.slice(start, end)) || !coverage.claim(start, end)) continue;
+    yield certainMatch("assigned-secret", start, end, normalizeSensitiveName(name));
   }
   for (const { 0: whole, 1: token = "", index } of text.matchAll(BEARER_TOKEN)) {
     const end = index + whole.length;
-    findings.addIfFree(certainMatch("bearer-token", end - token.length, end, "BEARER_TOKEN"));
+    const start = end - token.length;
+    if (coverage.claim(start, end)) yield certainMatch("bearer-token", start, end, "BEARER_TOKEN");
   }
-  return findings;
+}
+
+function* scanAllValues(text: string): Generator<SensitiveValueMatch> {
+  const coverage = new Coverage(text.length);
+  yield* scanCertainValues(text, coverage);
+  for (const [suggestedName, pattern] of TOKEN_SHAPES) {
+    for (const { 1: token, index: start } of text.matchAll(pattern)) {
+      if (token === undefined || !isVaried(token)) continue;
+      if (pattern === LONG_TOKEN && isIdentifierShaped(token)) continue;
+      const end = start + token.length;
+      if (coverage.claim(start, end)) {
+        yield { kind: "api-key", start, end, suggestedName, confidence: "low" };
+      }
+    }
+  }
 }
 
 function certainMatch(
