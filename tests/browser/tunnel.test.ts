@@ -63,6 +63,20 @@ test.each(["code", "link"] as const)("a phone pairs by %s, once and for all", as
   expect(failures).toEqual([]);
 });
 
+test("a phone starts a session on its computer's machine through the tunnel", async () => {
+  const { page } = await pairPhone(browser, platform);
+  const sessions = await page.evaluate(async () => {
+    const { fetch } = (await phone.openTunnel()).transport;
+    const { workspaces } = await (await fetch("/v3/bootstrap")).json();
+    const body = JSON.stringify({ execution_environment_id: workspaces[0].executionEnvironmentId });
+    await fetch("/v1/agent-sessions", { method: "POST", body });
+    return (await (await fetch("/v1/sessions")).json()).sessions;
+  });
+  expect(sessions).toMatchObject([
+    { executionTarget: { machineId: platform.computer.machine.id } },
+  ]);
+});
+
 test("a code that was used, or never given out, leads nowhere", async () => {
   const { code } = await platform.offerPairing();
   await claimCloudPairingMailbox(code, platform.origin);
