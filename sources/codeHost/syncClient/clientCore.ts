@@ -2,7 +2,12 @@ import type { Encryption, SessionEncryption } from "@zanvo/sync";
 import { delay } from "@zanvo/zoda/lib/abort";
 import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { ZanvoZodaStoreSnapshot } from "@zanvo/zoda/records/storeSnapshot";
-import { type ReadContext, sameReadContext, WriteOutcomeUnknownError } from "./readContext";
+import {
+  nothingSentError,
+  type ReadContext,
+  sameReadContext,
+  WriteOutcomeUnknownError,
+} from "./readContext";
 import { DeletedSessions } from "./sessions/deletedSessions";
 import type { SyncClientDeps } from "./syncClientTypes";
 
@@ -71,10 +76,7 @@ export class SyncClientCore {
 
   /** For use before a write. Compares the whole context: the epoch alone misses a new server or host. */
   assertCurrentAccountEpoch(context: ReadContext): void {
-    if (this.isCurrentReadContext(context)) return;
-    throw new Error(
-      "The active account changed while this operation was running. Nothing was sent.",
-    );
+    if (!this.isCurrentReadContext(context)) throw nothingSentError();
   }
 
   /**

@@ -54,7 +54,8 @@ export function showAcceptedMessage(
   }
   const message = optimisticUserMessage(accepted);
   const turn = { id: sessionId, activeTurnModel, ...turnStart(message, accepted.now) };
-  write(() => core.clearStreamingText(sessionId));
+  const streamedAt = core.state.newestStreamingText(sessionId)?.updatedAt ?? 0;
+  if (streamedAt < message.createdAt) write(() => core.clearStreamingText(sessionId));
   write(() => core.state.upsertSessionMessageByLocalId(sessionId, message));
   write(() => core.applySessionUpdates([turn]));
 }

@@ -134,6 +134,20 @@ test("a response that comes after the whole turn does not reopen it", async () =
   expect(session()).toMatchObject({ thinking: false, lastMessagePreview: "answer" });
 });
 
+test.each([
+  { streamedAfterMs: -1, shown: undefined },
+  { streamedAfterMs: 1, shown: "Hi" },
+])("a send clears only streamed text that is older than its message: %j", async (stream) => {
+  const { client, server, hub, store } = await startTestSyncClient({ thinking: true });
+  const release = server.holdNext(POST);
+  const send = client.sendMessage(SESSION, "hello");
+  const t = Date.now() + stream.streamedAfterMs;
+  await hub.ephemeral({ type: "stream", id: SESSION, c: seal({ text: "Hi", seq: 0 }), t });
+  release();
+  await send;
+  expect(store.getSnapshot().streamingText.get(SESSION)?.text).toBe(stream.shown);
+});
+
 test("a failing store listener does not fail an accepted send", async () => {
   const { client, store, session, texts } = await startTestSyncClient();
   const unsubscribe = store.subscribe(() => {

@@ -71,11 +71,12 @@ export class TranscriptCache {
     );
   }
 
-  /** Whether a loaded transcript lacks rows that the server has, or its last reload failed. */
+  /** Whether a loaded transcript lacks rows that the server has, or a wanted one failed to load. */
   lagsBehind(sessionId: string, newestSeq: number): boolean {
     const hydration = this.hydration(sessionId);
-    const status = this.core.state.sessionMessages.get(sessionId)?.loadState.status;
-    return hydration !== undefined && (hydration.maxSeq < newestSeq || status === "error");
+    const hasFailed = this.core.state.sessionMessages.get(sessionId)?.loadState.status === "error";
+    if (!hydration) return hasFailed && this.visibleTranscriptSessions.has(sessionId);
+    return hasFailed || hydration.maxSeq < newestSeq;
   }
 
   /** The sessions whose transcripts are loaded, loading or waiting to load. */
