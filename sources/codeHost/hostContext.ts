@@ -4,6 +4,7 @@ import { type ReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOw
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import type { ZanvoZodaHostOptions } from "./hostOptions";
+import { nothingSentError } from "./syncClient/readContext";
 import type { StandaloneSyncClient } from "./syncClient/syncClientTypes";
 
 export interface HostContext {
@@ -21,6 +22,17 @@ export interface HostContext {
 /** The scope includes the account epoch, so this is also false after the data was cleared. */
 export function isCurrentOwner(context: HostContext, owner: ReadOwnerScope): boolean {
   return sameReadOwnerScope(owner, context.readCurrentOwnerScope());
+}
+
+/** Awaits a step that prepares a request. Throws if the request would then go out for another account. */
+export function prepareAsOwner<Result>(
+  context: HostContext,
+  step: () => Promise<Result>,
+): Promise<Result> {
+  const owner = context.readCurrentOwnerScope();
+  return step().finally(() => {
+    if (!isCurrentOwner(context, owner)) throw nothingSentError();
+  });
 }
 
 export function identityOf({ accountId, serverUrl }: ReadOwnerScope): RequestIdentity | null {

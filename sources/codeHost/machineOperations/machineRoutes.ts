@@ -3,7 +3,7 @@ import { linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { asRecord, firstString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import type { MachineControlContext } from "@zanvo/zoda/records/machineFiles";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
-import type { HostContext } from "../hostContext";
+import { type HostContext, prepareAsOwner } from "../hostContext";
 import { jsonRequest } from "../syncClient/wireValues";
 import { type MachineRpcOperation, machineTransportError } from "./machineRpc";
 
@@ -58,9 +58,8 @@ export async function fetchControlContext(
   machineId: string,
 ): Promise<MachineControlContext> {
   return readControlContext(
-    await context.api.fetchJson(
-      machineRoute(machineId, "control-context"),
-      jsonRequest("POST", {}),
+    await prepareAsOwner(context, () =>
+      context.api.fetchJson(machineRoute(machineId, "control-context"), jsonRequest("POST", {})),
     ),
   );
 }

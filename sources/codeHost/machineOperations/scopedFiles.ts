@@ -1,6 +1,6 @@
 /** Routes the file operations of either scope: to the local transport if it has them, else the server. */
 import type { ScopedFileOperations } from "@zanvo/zoda/host/hostGroups";
-import type { HostContext } from "../hostContext";
+import { type HostContext, prepareAsOwner } from "../hostContext";
 import { createFileRequests, type FileRequests, type FileScope } from "./fileRequests";
 import { normalizeServerFileUnwatchResult } from "./fileResponses";
 import { postToMachine, requireServer } from "./machineRoutes";
@@ -35,7 +35,7 @@ export function createScopedFiles(
     viaServer: (requests: FileRequests) => Promise<Result>,
     viaRpc?: (target: FileTarget) => Promise<Result> | undefined,
   ): Promise<Result> {
-    const target = await targetOf(id);
+    const target = await prepareAsOwner(context, async () => targetOf(id));
     return viaRpc?.(target) ?? viaServer(await serverRequests(context, target, capability));
   }
 
@@ -86,7 +86,7 @@ export function createScopedFiles(
         ({ machineId }) => rpc?.watchFileSystem?.(machineId, path, options),
       ),
     async unwatchFileSystem(id, watchId) {
-      const { machineId } = await targetOf(id);
+      const { machineId } = await prepareAsOwner(context, async () => targetOf(id));
       if (rpc?.unwatchFileSystem) return rpc.unwatchFileSystem(machineId, watchId);
       requireServer(context, "filesystem watching");
       return normalizeServerFileUnwatchResult(

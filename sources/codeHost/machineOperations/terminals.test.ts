@@ -121,7 +121,7 @@ test("no socket stays open after the account is cleared, not even one still conn
   await held.reached;
   host.clearAccountData();
   held.release();
-  await opening;
+  await expect(opening).rejects.toThrow("The active account changed");
   expect(sockets.map(({ readyState }) => readyState)).toEqual([3, 3]);
   expect(showError).not.toHaveBeenCalled();
 });

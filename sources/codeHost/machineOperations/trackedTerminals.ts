@@ -12,6 +12,7 @@ import {
   type TerminalInputStream,
 } from "@zanvo/zoda/terminal/inputStream";
 import { type HostContext, isCurrentOwner } from "../hostContext";
+import { WriteOutcomeUnknownError } from "../syncClient/readContext";
 import { postToMachine } from "./machineRoutes";
 import { machineTransportError } from "./machineRpc";
 import { createServerTerminalTransport, type TerminalTransport } from "./terminalTransport";
@@ -46,7 +47,11 @@ export class TrackedTerminals {
   /** Resolves once the input socket is up or has failed, so that the first write finds it. */
   async open(machineId: string, options: TerminalStartOptions): Promise<MachineTerminal> {
     const owner = this.context.readCurrentOwnerScope();
+    const assertOwner = (): void => {
+      if (!isCurrentOwner(this.context, owner)) throw new WriteOutcomeUnknownError();
+    };
     const terminal = await this.transport.start(machineId, options);
+    assertOwner();
     const { terminalId } = terminal;
     const tracked = {
       machineId,
@@ -62,6 +67,7 @@ export class TrackedTerminals {
       this.terminals.get(terminalId) === tracked && isCurrentOwner(this.context, owner);
     if (stream && isWanted) this.inputStreams.set(terminalId, stream);
     else stream?.close();
+    assertOwner();
     return terminal;
   }
 

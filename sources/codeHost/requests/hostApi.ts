@@ -1,7 +1,10 @@
 /** The host's `api` group: authorized requests to the code server. */
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { currentReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { asArray, asRecord, numberOr, parseJson } from "@zanvo/zoda/lib/records";
 import { createJsonPublicApi } from "@zanvo/zoda/server/publicApi";
+import type { HostFetch } from "../hostOptions";
+import { nothingSentError } from "../syncClient/readContext";
 import { waitForTranscriptPriority } from "../syncClient/transcripts/transcriptPriority";
 import { fetchForIdentity, type RequestPlane } from "./identityRequests";
 import { failedResponseError, type JsonResponse } from "./responseErrors";
@@ -12,10 +15,11 @@ export function createHostApi(plane: RequestPlane): StandaloneZanvoZodaHost["api
   return {
     getServerUrl: plane.transport.getServerUrl,
     async fetch(path, init = {}) {
+      const sendAsOwner = bindToOwner(plane);
       await waitForTranscriptPriority(path, init.method);
       const headers = new Headers(init.headers);
       if (needsToken(plane, path, headers)) setBearer(headers, await plane.getAccessToken());
-      return plane.transport.send(path, { ...init, headers });
+      return sendAsOwner(path, { ...init, headers });
     },
     fetchForIdentity: (identity, path, init) => fetchForIdentity(plane, identity, path, init),
     fetchJson: (path, init) => fetchJson(plane, path, init),
@@ -31,13 +35,14 @@ async function fetchJson(
   path: string,
   init: RequestInit = {},
 ): Promise<unknown> {
+  const sendAsOwner = bindToOwner(plane);
   await waitForTranscriptPriority(path, init.method);
   const authorize = needsToken(plane, path, new Headers(init.headers));
 
   async function send(token: string | null | undefined): Promise<JsonResponse> {
     const headers = jsonHeaders(init);
     setBearer(headers, token);
-    const response = await plane.transport.send(path, { ...init, headers });
+    const response = await sendAsOwner(path, { ...init, headers });
     const text = await response.text();
     return { ok: response.ok, status: response.status, text, body: parseJson(text) ?? null };
   }
@@ -49,6 +54,15 @@ async function fetchJson(
   }
   if (!response.ok) throw failedResponseError(path, response);
   return response.body;
+}
+
+/** A request waits for its turn and for a token, and that token may already be the next account's. */
+function bindToOwner({ transport, getHost }: RequestPlane): HostFetch {
+  const owner = currentReadOwnerScope(getHost());
+  return async (path, init) => {
+    if (!sameReadOwnerScope(owner, currentReadOwnerScope(getHost()))) throw nothingSentError();
+    return transport.send(path, init);
+  };
 }
 
 /** The account's token goes only to the account's server, and never replaces the caller's own. */

@@ -7,6 +7,7 @@ import {
 } from "@zanvo/zoda/sessions/sessionServedModels";
 import { readSettled } from "@zanvo/zoda/sync/settledReads";
 import { type HostContext, isCurrentOwner } from "../hostContext";
+import { nothingSentError } from "../syncClient/readContext";
 import { getSessionMachineId } from "./sessionRuntime";
 
 /** Reads the models of the session's machine and integration account. Never rejects. */
@@ -23,6 +24,7 @@ export async function refreshServedModels(
       integration_account_id: integrationAccountId,
     });
     const listed = await readSettled("llm", `servedModels:${query}`, async () => {
+      if (!isCurrentOwner(context, owner)) throw nothingSentError();
       const body = await context.api.fetchJson(`/v1/llm/models${query}`);
       if (!isRecord(body)) throw new Error("The server returned an invalid model list.");
       return body.models;

@@ -6,6 +6,7 @@ import {
   applySessionUpdates,
   type HostContext,
   isCurrentOwner,
+  prepareAsOwner,
   stillHoldsSession,
 } from "../hostContext";
 import { jsonRequest } from "../syncClient/wireValues";
@@ -43,7 +44,9 @@ export function createSessionControl(
 
   /** Best effort: a chat has no machine, and an offline machine must not block a deletion. */
   async function closeTerminals(sessionId: string, reason: string): Promise<void> {
-    await terminals.closeTerminals(sessionId, { reason, signal: "SIGTERM" }).catch(() => undefined);
+    await prepareAsOwner(context, () =>
+      terminals.closeTerminals(sessionId, { reason, signal: "SIGTERM" }).catch(() => undefined),
+    );
   }
 
   return {
@@ -56,13 +59,13 @@ export function createSessionControl(
       }
     },
     async killSession(sessionId) {
-      await closeTerminals(sessionId, "session.kill");
-      if (!serverPersistence)
-        return {
-          success: false,
-          message: "No connected Zanvo Zoda agent runtime is available to kill.",
-        };
       try {
+        await closeTerminals(sessionId, "session.kill");
+        if (!serverPersistence)
+          return {
+            success: false,
+            message: "No connected Zanvo Zoda agent runtime is available to kill.",
+          };
         const success = await abortServerSession(sessionId);
         return {
           success,
@@ -74,8 +77,8 @@ export function createSessionControl(
     },
     async deleteSession(sessionId) {
       const owner = context.readCurrentOwnerScope();
-      await closeTerminals(sessionId, "session.delete");
       try {
+        await closeTerminals(sessionId, "session.delete");
         if (serverPersistence)
           await api.fetchJson(requestPath`/v1/sessions/${sessionId}`, { method: "DELETE" });
         if (!isCurrentOwner(context, owner)) return { success: true };

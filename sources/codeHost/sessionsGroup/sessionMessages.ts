@@ -1,7 +1,7 @@
 /** Sending, queueing and forking. Whatever encrypts a message first waits for pending settings. */
 import type { SessionMessageOperations } from "@zanvo/zoda/host/hostGroups";
 import type { SessionRecordOperations } from "@zanvo/zoda/host/hostTypes";
-import { applySessionUpdates, type HostContext } from "../hostContext";
+import { applySessionUpdates, type HostContext, prepareAsOwner } from "../hostContext";
 import { localRecordId } from "../localId";
 import type { StandaloneSyncClient } from "../syncClient/syncClientTypes";
 import { unsupportedZodaTurnMetadata } from "../zodaTurnMetadata";
@@ -14,7 +14,9 @@ export function createSessionMessages(
   waitForWrites: WaitForWrites,
 ): MessageOperations {
   return context.syncClient
-    ? encryptedMessages(context.syncClient, waitForWrites)
+    ? encryptedMessages(context.syncClient, (sessionId) =>
+        prepareAsOwner(context, () => waitForWrites(sessionId)),
+      )
     : messagesWithoutSync(context, waitForWrites);
 }
 

@@ -4,7 +4,7 @@ import { asRecord, nullableString } from "@zanvo/zoda/lib/records";
 import { isProjectZodaSession } from "@zanvo/zoda/records/sessionKinds";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { sessionMachineId } from "@zanvo/zoda/sessions/sessionRecord";
-import type { HostContext } from "../hostContext";
+import { type HostContext, prepareAsOwner } from "../hostContext";
 
 const ENVIRONMENT_CACHE_MS = 15_000;
 
@@ -50,7 +50,7 @@ export function createSessionRuntimeResolver(context: HostContext): GetSessionRu
     return environmentId ? machineOfEnvironment(environmentId) : null;
   }
 
-  return async (sessionId) => {
+  async function resolve(sessionId: string): Promise<SessionRuntime> {
     const { sessions, workspaces } = context.store.getSnapshot();
     const session = sessions.get(sessionId);
     if (!session?.workspaceId || !isProjectZodaSession(session)) {
@@ -74,5 +74,7 @@ export function createSessionRuntimeResolver(context: HostContext): GetSessionRu
       executionEnvironmentId,
       projectId: session.projectId ?? workspace.projectId,
     };
-  };
+  }
+
+  return (sessionId) => prepareAsOwner(context, () => resolve(sessionId));
 }
