@@ -8,5 +8,6 @@ export function isAppActive(): boolean {
 /** Hears every change between foreground and background. Returns the way to stop listening. */
 export function onAppActiveChange(listener: (active: boolean) => void): () => void {
   const subscription = AppState.addEventListener("change", (state) => listener(state === "active"));
-  return () => subscription.remove();
+  // Without a document, react-native-web returns no subscription.
+  return () => subscription?.remove();
 }
