@@ -1,0 +1,78 @@
+import { expect, test } from "vitest";
+import { readDraftChange, SharedDraft, type SharedDraftChange } from "./sharedDraft";
+
+function replicaOf(...changes: (SharedDraftChange | null)[]): SharedDraft {
+  const draft = new SharedDraft("copy");
+  for (const change of changes) if (change) draft.apply(change);
+  return draft;
+}
+
+test("an edit is one replacement, counted in code points", () => {
+  const draft = new SharedDraft("a");
+  draft.type("h😀llo");
+  expect(draft.type("h😀lp")).toEqual({
+    runs: [{ after: [3, "a"], id: [6, "a"], text: "p" }],
+    gone: [[4, "a", 2]],
+    files: [],
+  });
+  expect(draft.type("h😀lp")).toBeNull();
+});
+
+test("changes that arrive before what they refer to take effect later", () => {
+  const draft = new SharedDraft("a");
+  const changes = ["hello", "hello world", "hell world!"].map((text) => draft.type(text));
+  expect(replicaOf(...changes.toReversed()).text()).toBe("hell world!");
+  const incomplete = replicaOf(...changes.slice(1));
+  expect(replicaOf(incomplete.state(), ...changes.slice(0, 1)).text()).toBe("hell world!");
+});
+
+test("the whole state rebuilds the text without carrying what was deleted", () => {
+  const draft = new SharedDraft("a");
+  draft.type("my password is hunter2.");
+  draft.type("my password is .");
+  expect(JSON.stringify(draft.state())).not.toContain("hunter");
+  expect(replicaOf(draft.state(), draft.state()).text()).toBe("my password is .");
+});
+
+test("windows that seed the same text show it once, also after it was deleted", () => {
+  const [left, right] = [new SharedDraft("a"), new SharedDraft("b")];
+  const seedBoth = () => {
+    const seeds = [left.seed("abc"), right.seed("abc")];
+    for (const seed of seeds) if (seed) for (const draft of [left, right]) draft.apply(seed);
+    expect([left.text(), right.text()]).toEqual(["abc", "abc"]);
+    return seeds[0]?.runs[0]?.id;
+  };
+  expect(seedBoth()).toEqual([1, "seed-7aigaz-3"]);
+  expect(left.seed("other")).toBeNull();
+  left.type("");
+  right.apply(left.state());
+  expect(seedBoth()).toEqual([4, "seed-7aigaz-3"]);
+});
+
+test("the latest write of an attachment wins everywhere, and moves it last", () => {
+  const [left, right] = [new SharedDraft("a"), new SharedDraft("b")];
+  const changes = [left.file("x", { n: 1 }), left.file("y", { n: 2 }), left.file("z", { n: 3 })];
+  right.apply(left.state());
+  changes.push(left.file("x", null), right.file("x", { n: 4 }), left.file("z", null));
+  for (const order of [changes, changes.toReversed()]) {
+    expect(replicaOf(...order).attachments()).toEqual([{ n: 2 }, { n: 4 }]);
+  }
+});
+
+test("a very large paste does not overflow the stack", () => {
+  const draft = new SharedDraft();
+  draft.type("<>");
+  draft.type(`<${"x".repeat(150_000)}>`);
+  expect(draft.text()).toHaveLength(150_002);
+});
+
+test("malformed and oversized entries are dropped from a change", () => {
+  const run = { after: null, id: [1, "a"], text: "ok" };
+  const change = readDraftChange({
+    runs: [null, { ...run, id: 1 }, { ...run, text: 5 }, { ...run, text: "", blank: 1e12 }, run],
+    gone: [[1, "a", 1e12], [1.5, "a", 1], "x", [9, "a", 1]],
+    files: [{ key: "k", version: [0, "a"], item: {} }, 7],
+  });
+  expect(change).toEqual({ runs: [run], gone: [[9, "a", 1]], files: [] });
+  expect(readDraftChange({ runs: [], gone: [] })).toBeNull();
+});
