@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import { modelOptionDisplayName, prettifyModelLabel, providerDisplayLabel } from "./modelLabels";
+import { getDefaultEffortKeyForModel, getEffortLevelsForModel } from "./modeTables";
+import {
+  getAvailableModels,
+  getAvailablePermissionModes,
+  modelOptionsForAutoRoutingMode,
+  resolveCurrentOption,
+  withDeclaredModelReasoningSupport,
+} from "./sessionOptions";
+
+const names = (options: readonly { name: string }[]) => options.map(({ name }) => name);
+
+test.each([
+  ["claude-sonnet-4-5-20250929", "Claude Sonnet 4.5 20250929"],
+  ["claude-haiku-latest", "Claude Haiku latest"],
+  ["claude-3-5-sonnet", "Claude 3 5 sonnet"],
+  ["GPT-4o-mini", "GPT-4o mini"],
+  ["gemini-2.5-flash-lite", "Gemini 2.5 Flash Lite"],
+  [" ", ""],
+])("the model %j reads %j", (id, label) => {
+  expect(prettifyModelLabel(id)).toBe(label);
+});
+
+test("a provider's label loses its notes on signing in", () => {
+  expect(providerDisplayLabel("google-vertex", "My Vertex")).toBe("Gemini");
+  expect(providerDisplayLabel("acme", "Acme (beta) OAuth")).toBe("Acme");
+  expect(providerDisplayLabel("router", "Router using  API key")).toBe("Router");
+  expect(modelOptionDisplayName("gpt-4.1", null, "openai")).toBe("OpenAI > GPT-4.1");
+});
+
+const models = [
+  { zoda: "big-one", value: "big-one", providerLabel: "Acme" },
+  { zoda: "auto", value: "Served auto" },
+  { zoda: "drawer", value: "Drawer", modality: "image" },
+  { zoda: "big-one", value: "Again" },
+  "malformed",
+];
+
+test.each([
+  ["zanvo-code", [...models, { zoda: "default" }], ["Auto routing", "Acme > Big one"]],
+  ["zanvo-code", undefined, ["Auto routing"]],
+  ["codex", models, ["default model", "Acme > big-one", "Served auto", "Drawer"]],
+  ["codex", [{ zoda: "default", value: "Theirs" }], ["Theirs"]],
+  ["gemini", [], ["default model"]],
+])("the models of a %s session (%#)", (family, served, expected) => {
+  expect(names(getAvailableModels(family, { models: served }))).toEqual(expected);
+});
+
+test("only families without a fixed table take their modes from the session", () => {
+  const metadata = { operatingModes: [{ zoda: "plan", value: "plan/plan" }] };
+  const modesOf = (family: string) => getAvailablePermissionModes(family, metadata, (key) => key);
+  expect(names(modesOf("gemini"))).toEqual(["Plan"]);
+  expect(names(modesOf("codex"))[1]).toBe("agentInput.codexPermissionMode.readOnly");
+  expect(resolveCurrentOption(modesOf("zanvo-code"), [null, "gone", "plan", "ask"])?.key).toBe(
+    "plan",
+  );
+});
+
+test.each([
+  [
+    { reasoningEffortSupported: false, reasoningCapabilities: { supportedEffortLevels: ["low"] } },
+    false,
+  ],
+  [{ reasoningEffortSupported: true, reasoningCapabilities: {} }, undefined],
+  [{ reasoning: true, reasoningCapabilities: { supportedEffortLevels: [] } }, false],
+  [{ capabilities: [" Reasoning "] }, true],
+  [{ reasoning: false }, undefined],
+])("reasoning support of %j", (facts, supported) => {
+  const option = withDeclaredModelReasoningSupport({ key: "m", name: "M", ...facts });
+  expect(option.reasoningEffortSupported).toBe(supported);
+});
+
+test("declared effort levels replace the family's, and auto routing can be off", () => {
+  expect(getEffortLevelsForModel("claude", "opus", {})).toEqual([]);
+  expect(["opus", "default"].map((key) => getDefaultEffortKeyForModel("claude", key))).toEqual([
+    "xhigh",
+    null,
+  ]);
+  const own = getAvailableModels("zanvo-code", null);
+  expect(modelOptionsForAutoRoutingMode(own, "off")).toEqual([]);
+  expect(modelOptionsForAutoRoutingMode(own, "reasoning")[0]?.description).toContain(
+    "only its reasoning",
+  );
+});
