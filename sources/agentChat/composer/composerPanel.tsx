@@ -29,7 +29,7 @@ export function ComposerPanel(props: ComposerPanelProps): ReactElement {
   const { composer, labels, arrangement, input } = props;
   const { fieldLayout, loopEditor } = composer;
   const { stacked, compact, compactActive } = arrangement;
-  const { colors } = useAgentUiTheme();
+  const { colors, dark } = useAgentUiTheme();
   const attachButton = <AttachButton composer={composer} labels={labels} />;
   const sendButton = <SendButton composer={composer} labels={labels} control={props.send} />;
   const buttonsInInputRow = !stacked && !fieldLayout;
@@ -43,6 +43,7 @@ export function ComposerPanel(props: ComposerPanelProps): ReactElement {
         styles.panel,
         { backgroundColor: colors.surfaceHigh, borderColor: colors.border },
         compact && !composer.borderless && styles.edged,
+        !dark && !compact && !composer.borderless && !fieldLayout && styles.lifted,
         fieldLayout && styles.fieldPanel,
       ]}
     >
@@ -114,6 +115,8 @@ function ListeningRow({ label }: { readonly label: string }): ReactElement {
 const styles = StyleSheet.create({
   panel: { borderRadius: 8, paddingVertical: 4 },
   edged: { borderWidth: 1, borderRadius: 10 },
+  // A light theme's fill is nearly the colour of the page.
+  lifted: { boxShadow: "0 1px 4px rgba(0, 0, 0, 0.2)" },
   fieldPanel: { borderWidth: 0, borderRadius: 0, paddingVertical: 0 },
   row: { flexDirection: "row", alignItems: "center", paddingLeft: 4, paddingRight: 8, gap: 4 },
   welcomeRow: { justifyContent: "center", paddingLeft: 0, paddingRight: 0 },

@@ -1,7 +1,8 @@
 /** Measuring views in window coordinates, for what opens beside them. */
+import { measureInWindow } from "@zanvo/zoda/ui/controls/menus/windowPlace";
 import type { LayoutRectangle, View } from "react-native";
 
-export type MeasurableView = Partial<Pick<View, "measureInWindow">> & {
+export type MeasurableView = View & {
   /** False once a browser's element has left the page. */
   readonly isConnected?: boolean;
 };
@@ -12,7 +13,7 @@ export function measureWindowRectangle(
   receive: (rectangle: LayoutRectangle) => void,
 ): boolean {
   if (!view?.measureInWindow) return false;
-  view.measureInWindow((x, y, width, height) => receive({ x, y, width, height }));
+  measureInWindow(view, receive);
   return true;
 }
 

@@ -40,7 +40,7 @@ export function ComposerHosts({ ownerKey, children }: ComposerHostsProps): React
   );
 }
 
-function SafeViewport({ children }: { readonly children: ReactNode }): ReactElement {
+function SafeViewport({ children }: { readonly children?: ReactNode }): ReactElement {
   const { top, left, right } = useWindowInsets();
   return (
     <View style={[styles.viewport, pointerEventStyles.boxNone, { top, left, right }]}>

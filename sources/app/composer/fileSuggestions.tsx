@@ -33,7 +33,7 @@ function FileSuggestion({ file }: { readonly file: FileSearchResult }): ReactEle
       <ControlText numberOfLines={1} color={palette.text} style={styles.name}>
         {file.fileName}
       </ControlText>
-      <ControlText numberOfLines={1} size={12} color={palette.muted} style={styles.folder}>
+      <ControlText numberOfLines={1} size={12} color={palette.textSubtle} style={styles.folder}>
         {file.filePath}
       </ControlText>
     </View>

@@ -1,6 +1,7 @@
 import { IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/errors";
 import { type ReactNode, useState } from "react";
+import { View } from "react-native";
 
 /** Runs an action and shows its failure under `title`. Never rejects. */
 export type Attempt = (title: string, action: () => Promise<unknown>) => Promise<void>;
@@ -23,5 +24,10 @@ export function useFailureNotice(): readonly [notice: ReactNode, attempt: Attemp
   const dismiss = (
     <IconButton icon="x" size="sm" accessibilityLabel="Dismiss" onPress={() => setFailure(null)} />
   );
-  return [failure && <Notice {...failure} tone="danger" action={dismiss} />, attempt];
+  const notice = failure && (
+    <View role="alert" aria-live="assertive">
+      <Notice {...failure} tone="danger" live={false} action={dismiss} />
+    </View>
+  );
+  return [notice, attempt];
 }

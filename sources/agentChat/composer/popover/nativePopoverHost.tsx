@@ -46,7 +46,7 @@ export interface NativePopoverHostProps {
   readonly active: boolean;
   readonly isCurrentOwner: () => boolean;
   /** Bounds where popovers may go, for example inside the safe area. */
-  readonly Viewport: ComponentType<{ readonly children: ReactNode }>;
+  readonly Viewport: ComponentType<{ readonly children?: ReactNode }>;
 }
 
 export function NativePopoverHost(props: NativePopoverHostProps): ReactElement {

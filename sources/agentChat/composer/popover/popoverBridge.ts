@@ -143,8 +143,10 @@ export class NativePopoverBridge {
 
   viewportLaidOut(layout: LayoutRectangle): void {
     if (!this.request || layoutKey(layout) === this.lastLayout) return;
+    // The first report may only confirm what was just measured; hiding the content would flicker.
+    const measured = this.lastLayout ? null : this.presentation.getSnapshot()?.geometry?.viewport;
     this.lastLayout = layoutKey(layout);
-    this.invalidate(this.request);
+    if (!measured || !isSameSize(measured, layout)) this.invalidate(this.request);
   }
 
   /** Called by the host before each paint. */
@@ -201,4 +203,9 @@ export class NativePopoverBridge {
   private setGeometry(geometry: PopoverGeometry | null): void {
     this.presentation.update((current) => current && { ...current, geometry });
   }
+}
+
+/** A browser reports layouts in whole pixels. */
+function isSameSize(left: LayoutRectangle, right: LayoutRectangle): boolean {
+  return Math.abs(left.width - right.width) < 1 && Math.abs(left.height - right.height) < 1;
 }

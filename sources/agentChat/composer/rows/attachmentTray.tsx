@@ -101,7 +101,7 @@ function AttachmentCard(props: AttachmentCardProps): ReactElement {
         aria-label={label}
         tabIndex={press ? 0 : -1}
         onPress={press}
-        style={image ? styles.imageTarget : [rowStyles.line, rowStyles.shrinking]}
+        style={image ? styles.imageTarget : [rowStyles.line, rowStyles.shrinking, styles.target]}
       >
         {image ? (
           <View style={styles.square}>
@@ -164,7 +164,12 @@ function FailureRow(props: { tray: AttachmentTrayProps; failure: AgentInputAttac
         </Text>
       </View>
       {retryable && retry && (
-        <ComposerButton label={`Retry ${filename}`} hitSlop={6} onPress={() => retry(id)}>
+        <ComposerButton
+          label={`Retry ${filename}`}
+          hitSlop={6}
+          onPress={() => retry(id)}
+          style={styles.target}
+        >
           <Text style={[text.accent, rowStyles.regular]}>Retry</Text>
         </ComposerButton>
       )}
@@ -198,6 +203,7 @@ const styles = StyleSheet.create({
   imageName: { fontSize: 11, textAlign: "center" },
   chip: { ...line, maxWidth: 200, minHeight: 28, gap: 4, paddingHorizontal: 8 },
   chipName: { fontSize: 13, flexShrink: 1 },
+  target: { minHeight: 32 },
   remove: { width: 20, height: 24 },
   removeDisc: {
     position: "absolute",

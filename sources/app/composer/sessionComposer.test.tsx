@@ -1,0 +1,130 @@
+import { act, render, screen } from "@testing-library/react";
+import {
+  measureViews,
+  messageInput,
+  press,
+  typeMessage,
+} from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
+import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
+import { deferred } from "@zanvo/zoda/testing/deferred";
+import {
+  defaultZodaRunDefaults,
+  saveZodaGlobalDefaults,
+} from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
+import { Profiler, StrictMode } from "react";
+import { Text } from "react-native";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createComposerHarness } from "./testing/composerHarness";
+
+async function open(options?: Parameters<typeof createComposerHarness>[0]) {
+  measureViews();
+  const harness = createComposerHarness(options);
+  const onTranscriptRender = vi.fn();
+  const transcript = (
+    <Profiler id="transcript" onRender={onTranscriptRender}>
+      <Text>Transcript</Text>
+    </Profiler>
+  );
+  const { unmount } = await act(async () =>
+    render(harness.screen(transcript), { wrapper: StrictMode }),
+  );
+  return { ...harness, unmount, onTranscriptRender };
+}
+
+beforeEach(() => localStorage.clear());
+
+test("a draft comes back for its own account only, and typing renders nothing else", async () => {
+  const first = await open({ accountId: "ada" });
+  first.onTranscriptRender.mockClear();
+  for (const text of ["u", "unsent", "unsent @gr"]) await typeMessage(text);
+  await screen.findByTestId("native-autocomplete-popup");
+  expect(first.onTranscriptRender).not.toHaveBeenCalled();
+  first.unmount();
+
+  const other = await open({ accountId: "bob" });
+  expect(messageInput().value).toBe("");
+  other.unmount();
+  await open({ accountId: "ada" });
+  expect(messageInput().value).toBe("unsent @gr");
+});
+
+test("a failed send keeps the text and says so; its retry has the same id", async () => {
+  const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>();
+  sendMessage.mockRejectedValueOnce(new Error("The server is busy."));
+  await open({ sessions: { sendMessage } });
+  await typeMessage("hello ");
+  await press("Send message");
+  expect(screen.getByRole("alert").textContent).toContain(
+    "Your message was not sent. The server is busy.",
+  );
+  expect(messageInput().value).toBe("hello ");
+
+  await press("Send message");
+  expect([messageInput().value, screen.queryByRole("alert")]).toEqual(["", null]);
+  await typeMessage("hello");
+  await press("Send message");
+  const [failed, retried, repeated] = sendMessage.mock.calls;
+  expect(retried).toEqual(failed);
+  expect(repeated?.[2]?.localId).not.toBe(failed?.[2]?.localId);
+});
+
+test("a slow send removes only its own text, even after the user has left", async () => {
+  const response = deferred();
+  const { unmount } = await open({ sessions: { sendMessage: () => response.promise } });
+  await typeMessage("first");
+  await press("Send message");
+  await typeMessage("first second");
+  unmount();
+  await act(async () => response.resolve());
+  await open();
+  expect(messageInput().value).toBe("second");
+});
+
+test("during a turn a message steers or is queued, as preferred or the other way", async () => {
+  const { sent, updateSession } = await open();
+  const submit = async (text: string, button: string) => {
+    await typeMessage(text);
+    await press(button);
+  };
+  act(() => updateSession({ thinking: true }));
+  await submit("steer", "Send message");
+  await submit("later", "Queue instead");
+  act(() => saveZodaGlobalDefaults({ ...defaultZodaRunDefaults(), messageSendMode: "queue" }));
+  await submit("never", "Send message");
+  expect([sent, screen.getAllByRole("listitem").length]).toEqual([["steer"], 2]);
+
+  await press("Remove from queue: never");
+  await press("Send now: later");
+  expect([sent, screen.queryByRole("list")]).toEqual([["steer", "later"], null]);
+});
+
+test("a refused stop is reported", async () => {
+  const abortSession = () =>
+    Promise.reject(new Error("The runtime did not accept the Stop request."));
+  const { updateSession } = await open({ sessions: { abortSession } });
+  act(() => updateSession({ turnInFlight: true }));
+  await press("Stop generating");
+  expect(screen.getByRole("alert").textContent).toContain("The agent was not stopped.");
+});
+
+test("the pickers write the session's settings, and a message carries the mode that is shown", async () => {
+  const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>();
+  const { session } = await open({ sessions: { sendMessage } });
+  for (const [pill, choice] of [
+    [/^Reasoning effort: auto/, "High"],
+    [/^Model: Scripted large/, "Scripted small"],
+    [/^Permission mode: Ask/, "Plan"],
+  ] as const) {
+    await screen.findByRole("button", { name: pill });
+    await press(pill);
+    await screen.findByRole("radio", { name: choice });
+    await press(choice, "radio");
+  }
+  expect(session()?.metadata?.zodaConfig).toEqual({
+    modelMode: "scripted-small",
+    reasoningEffort: "high",
+  });
+  await typeMessage("go");
+  await press("Send message");
+  expect(sendMessage.mock.lastCall?.[2]?.meta).toEqual({ permissionMode: "plan" });
+});
