@@ -2,6 +2,8 @@ import type { AuthorizedFetch } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { LlmProviderBranding } from "@zanvo/zoda/providers/catalog/branding/providerBranding";
+import { ROW_INDICATOR_MARKS } from "@zanvo/zoda/sessionMarks/rowIndicatorMarks";
+import { RowIndicatorContext } from "@zanvo/zoda/ui/controls/lists/rowIndicators";
 import type { ReactElement } from "react";
 import { AppLayout } from "./appLayout";
 
@@ -15,7 +17,9 @@ export function SignedInApp({ host }: SignedInAppProps): ReactElement {
   return (
     <ZanvoZodaHostProvider host={host}>
       <LlmProviderBranding>
-        <AppLayout />
+        <RowIndicatorContext value={ROW_INDICATOR_MARKS}>
+          <AppLayout />
+        </RowIndicatorContext>
       </LlmProviderBranding>
     </ZanvoZodaHostProvider>
   );

@@ -1,4 +1,5 @@
 /** The account's workspaces and sessions, with their loading, empty and failed states. */
+
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import {
   useAllMachines,
@@ -7,6 +8,7 @@ import {
   useResourceLoadState,
 } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
+import { rememberSessionBaselines } from "@zanvo/zoda/sessionMarks/readMarkers";
 import {
   Button,
   EmptyLine,
@@ -31,6 +33,7 @@ export function SessionList({
   const account = useZanvoZodaHost().ui?.accountSession;
   const allSessions = useAllSessions();
   const sessions = useMemo(() => allSessions.filter(({ archived }) => !archived), [allSessions]);
+  useEffect(() => rememberSessionBaselines(sessions), [sessions]);
   const now = useMinuteClock();
   return (
     <>

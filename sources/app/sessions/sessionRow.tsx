@@ -1,5 +1,6 @@
 import { formatCompactAge, sessionPreviewText } from "@zanvo/zoda/projection/turns/sessionRowText";
 import type { Session } from "@zanvo/zoda/records/session";
+import { sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { ListRow } from "@zanvo/zoda/ui/controls/uiKit";
 import { memo } from "react";
 import { openSession } from "../navigation";
@@ -14,7 +15,7 @@ export const SessionRow = memo(function SessionRow({ session, isOpen, now }: Ses
   return (
     <ListRow
       leading={{ session }}
-      title={String(session.metadata?.title ?? session.id)}
+      title={sessionTitle(session)}
       subtitle={sessionPreviewText(session)}
       subtitleLayout="stacked"
       subtitleNumberOfLines={1}

@@ -1,6 +1,10 @@
 /** One session: its header, transcript and composer. */
+
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession, useWorkspace, useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
+import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import { markSessionRead, sessionActivityMarker } from "@zanvo/zoda/sessionMarks/readMarkers";
+import { sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { EmptyState, IconButton, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactElement, useEffect, useId } from "react";
 import { StyleSheet, View } from "react-native";
@@ -20,10 +24,11 @@ export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): Re
   const session = useSession(sessionId);
   const workspace = useWorkspace(session?.workspaceId);
   useReportedVisible(sessionId);
+  useMarkedRead(sessionId, session && sessionActivityMarker(session));
   return (
     <>
       <PaneHeader
-        title={session ? String(session.metadata?.title ?? session.id) : "Session"}
+        title={session ? sessionTitle(session) : "Session"}
         subtitle={workspace?.title}
         leading={
           isOnlyPane && (
@@ -55,6 +60,18 @@ function useReportedVisible(sessionId: string): void {
     sessions?.onSessionVisible?.(sessionId, viewId);
     return () => sessions?.onSessionHidden?.(sessionId, viewId);
   }, [sessions, sessionId, viewId]);
+}
+
+/** What arrives while the app is in the background stays unread until it is in front again. */
+function useMarkedRead(sessionId: string, marker: number | null): void {
+  useEffect(() => {
+    if (marker === null) return;
+    const markIfActive = (isActive: boolean): void => {
+      if (isActive) markSessionRead(sessionId, marker);
+    };
+    markIfActive(isAppActive());
+    return onAppActiveChange(markIfActive);
+  }, [sessionId, marker]);
 }
 
 /** A session that the store lacks may be new, or may not exist at all: only the server can say. */
