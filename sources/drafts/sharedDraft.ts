@@ -14,6 +14,9 @@ import type {
 
 export { readDraftChange, type SharedDraftChange } from "./draftChange";
 
+/** Spreading a whole large paste into one call would overflow the stack. */
+const MAX_SPREAD = 10_000;
+
 interface CharacterNode {
   readonly id: DraftId;
   readonly after: DraftId | null;
@@ -53,23 +56,29 @@ export class SharedDraft {
 
   /** Turns the text into `text` by one contiguous replacement. */
   type(text: string): SharedDraftChange | null {
-    const live = this.chars.filter((node) => !node.dead);
-    const next = Array.from(text);
-    const shorter = Math.min(live.length, next.length);
-    let prefix = 0;
-    while (prefix < shorter && live[prefix]?.value === next[prefix]) prefix += 1;
-    let suffix = 0;
-    while (
-      suffix < shorter - prefix &&
-      live[live.length - 1 - suffix]?.value === next[next.length - 1 - suffix]
-    ) {
-      suffix += 1;
+    // This runs on every keystroke, so it walks the nodes in place instead of copying them.
+    const { chars } = this;
+    let [firstNode, start] = [0, 0];
+    let after: DraftId | null = null;
+    for (let node = chars[0]; node; node = chars[++firstNode]) {
+      if (node.dead) continue;
+      if (!text.startsWith(node.value, start)) break;
+      start += node.value.length;
+      after = node.id;
+    }
+    let [lastNode, end] = [chars.length - 1, text.length];
+    for (let node = chars[lastNode]; node && lastNode >= firstNode; node = chars[--lastNode]) {
+      if (node.dead) continue;
+      const offset = end - node.value.length;
+      if (offset < start || !text.startsWith(node.value, offset)) break;
+      end = offset;
     }
 
-    const removed = live.slice(prefix, live.length - suffix).map((node) => node.id);
-    const inserted = next.slice(prefix, next.length - suffix).join("");
+    const removed = chars
+      .slice(firstNode, lastNode + 1)
+      .flatMap(({ dead, id }) => (dead ? [] : [id]));
+    const inserted = text.slice(start, end);
     if (removed.length === 0 && !inserted) return null;
-    const after = live[prefix - 1]?.id ?? null;
     return this.applyOwn({
       runs: inserted ? [{ after, id: [this.clock + 1, this.site], text: inserted }] : [],
       gone: spansOf(removed),
@@ -206,10 +215,9 @@ export class SharedDraft {
       position += 1;
       next = this.chars[position];
     }
-    // Spreading a large paste into splice would overflow the stack.
-    const tail = this.chars.splice(position);
-    for (const node of nodes) this.chars.push(node);
-    for (const node of tail) this.chars.push(node);
+    for (let offset = 0; offset < nodes.length; offset += MAX_SPREAD) {
+      this.chars.splice(position + offset, 0, ...nodes.slice(offset, offset + MAX_SPREAD));
+    }
   }
 }
 
