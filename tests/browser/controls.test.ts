@@ -131,6 +131,8 @@ test("the keyboard reaches every control and shows where it is", async () => {
       for (let around = element.parentElement; around; around = around.parentElement) {
         if (getComputedStyle(around).overflow === "visible") continue;
         const room = around.getBoundingClientRect();
+        // An element that is taller than its scroller can only ever be seen in part.
+        if (getComputedStyle(around).overflowY === "auto" && bottom - top > room.height) continue;
         const least = Math.min(
           left - room.left,
           top - room.top,

@@ -1,6 +1,7 @@
 /** The buttons around the input: send, attach and the compact layout's expand toggle. */
+import { ControlSpinner } from "@zanvo/zoda/ui/controls/text/controlText";
 import type { ReactElement, ReactNode } from "react";
-import { ActivityIndicator, StyleSheet, Text, type ViewStyle } from "react-native";
+import { StyleSheet, Text, type ViewStyle } from "react-native";
 import { type AgentUiColors, useAgentUiTheme } from "../runtime/agentUiTheme";
 import { ComposerButton, useComposerText } from "./composerPrimitives";
 import type { AgentInputLabels, AgentInputProps, SendButtonState } from "./composerTypes";
@@ -52,8 +53,7 @@ function SendButtonContent({ composer, labels, control }: SendButtonProps): Reac
   const { isSending, isAborting, isStopMode, isMicActive, isDisabled } = control.state;
   const text = useComposerText();
   const stops = isStopMode || isMicActive;
-  if (isSending || isAborting)
-    return <ActivityIndicator aria-hidden size="small" color="#FFFFFF" />;
+  if (isSending || isAborting) return <ControlSpinner size={20} color="#FFFFFF" />;
   if (composer.sendIcon && !stops) return composer.sendIcon;
   const idleLabel = !control.hasContent && composer.onMicPress ? labels.mic : labels.send;
   // White would vanish on a light theme's disabled fill.
@@ -82,7 +82,7 @@ export function AttachButton({ composer, labels }: ButtonProps): ReactElement | 
       style={styles.attach}
     >
       {composer.attachmentsInFlight ? (
-        <ActivityIndicator aria-hidden size="small" color={text.secondary.color} />
+        <ControlSpinner size={20} color={text.secondary.color} />
       ) : (
         (composer.renderAttachButtonContent?.() ?? (
           <Text style={[text.secondary, styles.small]}>{labels.attach}</Text>

@@ -14,7 +14,7 @@ import { clientTarget } from "@zanvo/zoda/platform/target";
 import type { Session } from "@zanvo/zoda/records/session";
 import { sessionAbort } from "@zanvo/zoda/sync/ops/sessionOps";
 import { sync } from "@zanvo/zoda/sync/ops/syncFacade";
-import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
+import { ControlSpinner, ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
 import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -25,7 +25,7 @@ import {
   type ZodaRunDefaults,
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
 import { type ReactElement, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { TRANSCRIPT_MAX_WIDTH } from "../transcript/transcriptContext";
 import { popoverPickerAdapter } from "./composerHosts";
 import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
@@ -165,7 +165,7 @@ function SendGlyph({ isDisabled, isStopMode, isSending, isAborting }: SendButton
   const palette = useZodaTheme();
   // The button's fills are the theme's text accents, so the page's background contrasts with them.
   const color = isDisabled ? palette.muted : palette.background;
-  if (isSending || isAborting) return <ActivityIndicator aria-hidden size="small" color={color} />;
+  if (isSending || isAborting) return <ControlSpinner size={16} color={color} />;
   if (isStopMode) return <View style={[styles.stop, { backgroundColor: color }]} />;
   return <StrokeGlyph name="arrow-up" size={18} color={color} accessible={false} />;
 }

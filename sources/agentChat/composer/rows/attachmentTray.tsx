@@ -1,5 +1,6 @@
 /** The attachments waiting to be sent, and those that failed to upload. */
 import { clamp } from "@zanvo/zoda/lib/numbers";
+import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import type { ReactElement } from "react";
@@ -85,6 +86,14 @@ function describeAttachment({ tray, attachment, index }: AttachmentCardProps) {
   return { role: "link" as const, label: `Open ${filename}`, press: () => open(attachment, index) };
 }
 
+/** An image card is taller than the tray, and a browser leaves a half-hidden control where it is. */
+function revealInTray({ target }: { readonly target: unknown }): void {
+  const page = pageWindow();
+  if (page && target instanceof page.Element && target.matches(":focus-visible")) {
+    target.scrollIntoView({ block: "nearest" });
+  }
+}
+
 function AttachmentCard(props: AttachmentCardProps): ReactElement {
   const { tray, attachment, index } = props;
   const { colors } = useAgentUiTheme();
@@ -101,6 +110,7 @@ function AttachmentCard(props: AttachmentCardProps): ReactElement {
         aria-label={label}
         tabIndex={press ? 0 : -1}
         onPress={press}
+        onFocus={revealInTray}
         style={image ? styles.imageTarget : [rowStyles.line, rowStyles.shrinking, styles.target]}
       >
         {image ? (
@@ -130,6 +140,7 @@ function AttachmentCard(props: AttachmentCardProps): ReactElement {
           label={`Remove ${attachment.filename}`}
           hitSlop={6}
           onPress={() => tray.onRemoveAttachment?.(index)}
+          onFocus={revealInTray}
           style={image ? styles.removeDisc : styles.remove}
         >
           <Text style={[text.secondary, image ? styles.removeDiscGlyph : rowStyles.regular]}>
@@ -191,7 +202,7 @@ const line = { flexDirection: "row", alignItems: "center", borderRadius: 6 } as 
 const styles = StyleSheet.create({
   tray: { flexGrow: 0 },
   imageCard: { width: 148, minHeight: 154, borderRadius: 10, padding: 8 },
-  imageTarget: { gap: 4 },
+  imageTarget: { gap: 4, outlineOffset: -2 },
   square: {
     width: 132,
     height: 132,
@@ -203,8 +214,8 @@ const styles = StyleSheet.create({
   imageName: { fontSize: 11, textAlign: "center" },
   chip: { ...line, maxWidth: 200, minHeight: 28, gap: 4, paddingHorizontal: 8 },
   chipName: { fontSize: 13, flexShrink: 1 },
-  target: { minHeight: 32 },
-  remove: { width: 20, height: 24 },
+  target: { minHeight: 32, outlineOffset: -2 },
+  remove: { width: 20, height: 24, outlineOffset: -2 },
   removeDisc: {
     position: "absolute",
     top: 4,
@@ -213,6 +224,7 @@ const styles = StyleSheet.create({
     height: 25,
     borderRadius: 13,
     backgroundColor: "#f04444",
+    outlineOffset: -2,
   },
   removeDiscGlyph: { fontSize: 16, lineHeight: 20, fontWeight: "700", color: "#000000" },
   failure: { ...line, gap: 10, borderWidth: 1, paddingHorizontal: 8, paddingVertical: 5 },
