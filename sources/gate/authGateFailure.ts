@@ -69,3 +69,8 @@ export function isServerUnreachedError(failure: unknown): boolean {
 export function devTestPairingEnabled(serverUrl: string): boolean {
   return buildSettings.devTestPairing && isDevTestPairingAvailable(serverUrl);
 }
+
+/** Browsers word this as "either timed out or was not allowed", which would pass for a slow server. */
+export function isPasskeyPromptDismissed(failure: unknown): boolean {
+  return failure instanceof Error && failure.name === "NotAllowedError";
+}

@@ -92,6 +92,7 @@ describe("the start", () => {
       view: "failure",
       error: expect.stringMatching(/^Cannot reach/),
     });
+    expect(window.session.accountsView()).toBe("chooser");
     device.services.shift();
     await window.gate.retry();
     expect(window.state.view).toBe("ready");

@@ -60,12 +60,12 @@ export class GateSession {
 
   /** Throws when profiles are stored and their server cannot be reached. */
   async refreshProfiles(): Promise<void> {
-    const { profiles } = await inspectProfilesForRotatedServerIdentity(
-      await this.vault.listProfiles(),
-      discoverAuthV3Capabilities,
-      { expectedServerUrl: this.expectedServerUrl },
-    );
+    const profiles = await this.vault.listProfiles();
+    // Listed before the server is asked, so that "Return to accounts" finds them while it is away.
     if (!this.cancelled) this.store.setProfiles(profiles);
+    await inspectProfilesForRotatedServerIdentity(profiles, discoverAuthV3Capabilities, {
+      expectedServerUrl: this.expectedServerUrl,
+    });
   }
 
   serverProfiles(activeProfileId?: string | null): ServerProfileSelection<BrowserProfileHeader> {

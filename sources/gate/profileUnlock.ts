@@ -23,7 +23,7 @@ import type {
   BrowserProfileHeader,
   UnlockedBrowserProfile,
 } from "@zanvo/zoda/browserVault/profileTypes";
-import { isServerUnreachedError, messageOf } from "./authGateFailure";
+import { isPasskeyPromptDismissed, isServerUnreachedError, messageOf } from "./authGateFailure";
 import {
   isOrphanedBrowserProfileError,
   isRecoverableBrowserSessionError,
@@ -156,10 +156,7 @@ export function unlockErrorText(failure: unknown): string {
   if (isAccountSessionTransportError(failure)) {
     return "The account session broker stopped responding. Try again — this is usually a temporary desktop/webview glitch.";
   }
-  // Browsers word a dismissed passkey prompt as "either timed out or was not allowed".
-  if (failure instanceof Error && failure.name === "NotAllowedError") {
-    return "Passkey unlock was cancelled.";
-  }
+  if (isPasskeyPromptDismissed(failure)) return "Passkey unlock was cancelled.";
   if (isTimeoutLikeError(failure)) return "Zanvo is still starting. Try again in a moment.";
   return readableUnlockFailure(failure);
 }

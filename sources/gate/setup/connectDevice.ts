@@ -1,5 +1,6 @@
 /** Joins this device to an account that is open elsewhere: by cloud code, on Wi-Fi, or in development. */
 import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
+import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
 import {
   connectAuthV3Device,
   type DeviceConnectionOptions,
@@ -8,6 +9,7 @@ import type {
   NewBrowserProfile,
   UnlockedBrowserProfile,
 } from "@zanvo/zoda/browserVault/profileTypes";
+import { isAbortError } from "@zanvo/zoda/lib/abort";
 import { claimCloudPairingMailbox } from "@zanvo/zoda/pairing/cloudPairingRelay";
 import {
   type DevicePairingOobPayload,
@@ -35,9 +37,13 @@ export function normalizeCloudZoda(typed: string): string {
 
 export function connectCloudZoda(session: GateSession): Promise<void> {
   const { store } = session;
-  return whileConnecting(session, async () => {
+  return whileConnecting(session, async (abandoned) => {
     try {
-      await connectDevice(session, await claimCloudPairingMailbox(store.state.form.cloudZoda));
+      await connectDevice(
+        session,
+        await claimCloudPairingMailbox(store.state.form.cloudZoda),
+        abandoned,
+      );
     } catch (error) {
       if (shouldClearCloudPairingZoda(error)) store.editForm({ cloudZoda: "" });
       throw error;
@@ -46,9 +52,9 @@ export function connectCloudZoda(session: GateSession): Promise<void> {
 }
 
 export function findNearbyDevice(session: GateSession): Promise<void> {
-  return whileConnecting(session, async () => {
+  return whileConnecting(session, async (abandoned) => {
     const offer = await discoverLanPairingPayload((status) => session.store.setNotice(status));
-    await connectDevice(session, offer);
+    await connectDevice(session, offer, abandoned);
   });
 }
 
@@ -56,12 +62,12 @@ export async function pairLocalDevelopmentServer(session: GateSession): Promise<
   const { store } = session;
   const { serverUrl } = store.state.form;
   if (!devTestPairingEnabled(serverUrl)) return;
-  await whileConnecting(session, async () => {
+  await whileConnecting(session, async (abandoned) => {
     store.startWorking();
     store.setNotice("Pairing this device with the local development account…");
     try {
       const offer = await startDevelopmentPairing(serverUrl);
-      await connectDevice(session, offer, ({ approvalVerificationZoda }) =>
+      await connectDevice(session, offer, abandoned, ({ approvalVerificationZoda }) =>
         approveDevelopmentPairing(serverUrl, offer.pairingId, approvalVerificationZoda),
       );
     } catch (error) {
@@ -70,18 +76,27 @@ export async function pairLocalDevelopmentServer(session: GateSession): Promise<
   });
 }
 
-/** Runs one attempt at a time. Its progress notice and verification code end with it. */
-async function whileConnecting(session: GateSession, attempt: () => Promise<void>): Promise<void> {
+/**
+ * Runs one attempt at a time. Leaving the connect step abandons it; otherwise its expiry, minutes later,
+ * would lock whatever account the person has opened since.
+ */
+async function whileConnecting(
+  session: GateSession,
+  attempt: (abandoned: AbortSignal) => Promise<void>,
+): Promise<void> {
   const { store } = session;
   if (store.state.connecting) return;
   store.startConnecting();
+  const abandonment = new AbortController();
+  const stopWatching = store.subscribe(() => {
+    if (store.state.view !== "connecting" && store.state.view !== "working") abandonment.abort();
+  });
   try {
-    await attempt();
+    await attempt(abandonment.signal);
   } catch (error) {
-    if (store.state.view === "connecting") {
-      store.showWithError("connecting", pairingErrorMessage(error));
-    }
+    if (!abandonment.signal.aborted) store.showWithError("connecting", pairingErrorMessage(error));
   } finally {
+    stopWatching();
     store.setNotice(null);
     store.stopConnecting();
   }
@@ -91,9 +106,11 @@ async function whileConnecting(session: GateSession, attempt: () => Promise<void
 async function connectDevice(
   session: GateSession,
   offer: DevicePairingOobPayload,
+  abandoned: AbortSignal,
   onPairingClaimed?: DeviceConnectionOptions["onPairingClaimed"],
 ): Promise<void> {
   const { store, agent } = session;
+  if (abandoned.aborted) return;
   // The link's parser holds the rules for an offer, wherever it came from.
   const pairing = parseDevicePairingPayload(pairingPayloadToDeepLink(offer));
   if (!pairing) {
@@ -110,6 +127,7 @@ async function connectDevice(
       pairing,
       ...chosenProtection(store.state.form),
       agent,
+      fetchImpl: (target, init) => accountFetch(target, { ...init, signal: abandoned }),
       onVerificationZoda: (zoda) => store.showVerificationZoda(zoda),
       onPairingClaimed,
     });
@@ -117,6 +135,7 @@ async function connectDevice(
     store.editForm({ cloudZoda: "" });
     await openStoredAccount(session, stored.header, async () => stored);
   } catch (error) {
+    if (abandoned.aborted && isAbortError(error)) return;
     await session.lockQuietly("device-pairing-failed");
     store.showWithError("connecting", pairingErrorMessage(error));
   }

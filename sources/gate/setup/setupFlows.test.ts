@@ -146,6 +146,23 @@ test("a typed server that does not respond is named in the error", async () => {
   });
 });
 
+test("a pairing that the person has left does not lock the account opened since", async () => {
+  const device = await testDevice();
+  device.services.push(createDevicePairings(device.accounts), createPairingRelay());
+  const computer = await createComputerAccount(SERVER_URL);
+  const offer = await offerDevicePairing(computer, MACHINE, buildSettings.pairingRelayUrl, {
+    direct: true,
+  });
+  const window = await device.openWindow();
+  window.fill("connecting", { cloudZoda: offer.code });
+  const attempt = connectCloudZoda(window.session);
+  await vi.waitUntil(() => window.state.verificationZoda, { timeout: 5000 });
+  await offer.cancel();
+  await window.createAccount("Ada");
+  await attempt;
+  expect(window.state).toMatchObject({ view: "ready", error: null, connecting: false });
+});
+
 test("an unknown cloud code is reported", async () => {
   const device = await testDevice();
   device.services.push(createPairingRelay());

@@ -4,7 +4,12 @@ import type {
   BrowserProfileHeader,
   UnlockedBrowserProfile,
 } from "@zanvo/zoda/browserVault/profileTypes";
-import { describeAuthGateFailure, isServerUnavailableError, messageOf } from "../authGateFailure";
+import {
+  describeAuthGateFailure,
+  isPasskeyPromptDismissed,
+  isServerUnavailableError,
+  messageOf,
+} from "../authGateFailure";
 import type { GateSession } from "../gateSession";
 import type { SetupForm } from "../gateStore";
 import { snapshotMatchesProfile } from "../initialProfileRoute";
@@ -51,6 +56,7 @@ export async function openStoredAccount(
 
 /** The availability overlay does not watch a typed server address, so this names one that is down. */
 export function setupErrorText(failure: unknown, serverUrl: string): string {
+  if (isPasskeyPromptDismissed(failure)) return "Passkey creation was cancelled.";
   const message = messageOf(failure);
   return isServerUnavailableError(failure)
     ? describeAuthGateFailure(message, serverUrl).message

@@ -41,7 +41,8 @@ export async function testDevice(vaultKind: "per-browser" | "shared" = "per-brow
   /** Put a service in front to break or replace a route. */
   const services: Service[] = [accounts, createDeviceVault({ offered: true })];
   const requests: string[] = [];
-  vi.stubGlobal("fetch", (url: string | URL, init?: RequestInit) => {
+  vi.stubGlobal("fetch", async (url: string | URL, init?: RequestInit) => {
+    init?.signal?.throwIfAborted();
     requests.push(new URL(url).pathname);
     return answer(services, new Request(url, init));
   });
