@@ -1,5 +1,7 @@
-import { testDevice } from "@zanvo/zoda/gate/testing/testDevice";
-import { expect, test } from "vitest";
+import type { NativeAccountHttpRequest } from "@zanvo/zoda/desktop/desktopShell";
+import { installTestShell, removeTestShell } from "@zanvo/zoda/desktop/testing/testShell";
+import { SERVER_URL, testDevice } from "@zanvo/zoda/gate/testing/testDevice";
+import { expect, onTestFinished, test } from "vitest";
 import { answer } from "../serve";
 import { createDeviceVault } from "./deviceVault";
 
@@ -47,6 +49,27 @@ test("the worker signs nothing for another account than the expected one", async
   });
   port1.close();
   expect(reply).toMatchObject({ id: 1, ok: false });
+});
+
+test("in the desktop shell the worker reaches the server through its window", async () => {
+  const device = await testDevice();
+  installTestShell({
+    get_account_http_transport: { origin: SERVER_URL },
+    async account_http_fetch({ request }: { request: NativeAccountHttpRequest }) {
+      const { url, method, headers, bodyBase64 } = request;
+      const body = bodyBase64 ? Buffer.from(bodyBase64, "base64") : null;
+      const init = { method, headers: Object.fromEntries(headers), body };
+      const response = await answer(device.services, new Request(url, init));
+      const responseBody = Buffer.from(await response.arrayBuffer()).toString("base64");
+      return { status: response.status, headers: [...response.headers], bodyBase64: responseBody };
+    },
+  });
+  onTestFinished(removeTestShell);
+  const window = await device.openWindow();
+  await window.createAccount("Ada");
+  device.accounts.endBrowserSessions();
+  expect((await window.state.runtime?.authorizedFetch("/v3/auth/principal"))?.status).toBe(200);
+  expect(device.requests).toEqual([]);
 });
 
 test.each([

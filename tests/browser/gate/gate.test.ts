@@ -1,10 +1,12 @@
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createComputerAccount, offerDevicePairing } from "../../../dev/platform/devicePairings";
+import type { Service } from "../../../dev/platform/serve";
 import { launchChromium } from "../chromium";
+import { button, openBrowser as openWindow } from "../webClient";
+import { installAccountProbes } from "./accountProbes";
 import {
   addAuthenticator,
-  button,
   chooseFromMenu,
   createAccount,
   enterPin,
@@ -25,7 +27,8 @@ const DEDICATED_WORKERS = { userAgent: "Mozilla/5.0 (X11; Linux x86_64) Electron
 
 let browser: Browser;
 let site: GateSite;
-const failures: string[] = [];
+/** Uncaught errors and React's warnings, one list for each browser. */
+const failures: string[][] = [];
 
 beforeAll(async () => {
   [browser, site] = await Promise.all([launchChromium(), startGateSite()]);
@@ -34,20 +37,34 @@ beforeAll(async () => {
 afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
   Object.assign(site.deviceVault, { offered: false, document: "null" });
-  expect(failures.splice(0)).toEqual([]);
+  expect(failures.splice(0).flat()).toEqual([]);
 });
 
 afterAll(() => Promise.all([browser?.close(), site?.close()]));
 
-async function openTab(context: BrowserContext, query = ""): Promise<Page> {
-  const page = await context.newPage();
-  page.on("pageerror", (error) => failures.push(error.message));
-  await page.goto(site.pageUrl + query);
+/** `prepare` runs before the client loads. */
+async function openBrowser(
+  options: BrowserContextOptions = {},
+  prepare?: (context: BrowserContext) => Promise<unknown>,
+): Promise<Page> {
+  const opened = await openWindow(browser, "about:blank", {
+    viewport: { width: 900, height: 800 },
+    ...options,
+  });
+  const { page } = opened;
+  failures.push(opened.failures);
+  await page.context().addInitScript(installAccountProbes);
+  await prepare?.(page.context());
+  await page.goto(site.pageUrl);
   return page;
 }
 
-async function openBrowser(options?: BrowserContextOptions): Promise<Page> {
-  return openTab(await browser.newContext(options));
+const withFakeClock = (context: BrowserContext) => context.clock.install();
+
+async function openTab(context: BrowserContext): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(site.pageUrl);
+  return page;
 }
 
 async function lock(page: Page): Promise<void> {
@@ -61,11 +78,11 @@ async function addAccount(page: Page, name: string): Promise<void> {
 }
 
 async function expectNoSecretStored(page: Page): Promise<void> {
-  const stored = (await page.evaluate(() => gatePage.storedText())) + site.deviceVault.document;
+  const stored =
+    (await page.evaluate(() => accountProbes.storedText())) + site.deviceVault.document;
   expect(stored).toContain("wrappedProfileKey");
-  for (const secret of await page.evaluate(() => gatePage.accountSecrets())) {
-    expect(stored).not.toContain(secret);
-  }
+  const secrets = await page.evaluate(() => accountProbes.secrets());
+  expect(secrets.map((secret) => stored.includes(secret))).toEqual([false, false]);
 }
 
 describe.each([
@@ -85,7 +102,7 @@ describe.each([
     await lock(page);
     await press(page, "Unlock");
     await isSignedIn(page, "Ada");
-    expect(await page.evaluate(() => gatePage.requestStatus())).toBe(200);
+    expect(await page.evaluate(() => accountProbes.requestStatus())).toBe(200);
     expect(site.deviceVault.document.includes("Ada")).toBe(shared);
 
     await chooseFromMenu(page, "Remove from this device");
@@ -196,7 +213,7 @@ describe("creating and unlocking", () => {
     await (await addAuthenticator(page))(false);
     await fillCreateStep(page, "Ada", "passkey");
     await press(page, "Create account");
-    await sees(page, "Your account was created.");
+    await sees(page, "Your account was created. Passkey creation was cancelled.");
     await page.getByText("No PIN", { exact: true }).click();
     await keepRecoveryKey(page);
     await isSignedIn(page, "Ada");
@@ -266,33 +283,30 @@ describe("two accounts and two tabs", () => {
     await isSignedIn(second, "Ada");
     await lock(first);
     await sees(second, "Choose an account");
-    expect(await second.evaluate(() => gatePage.requestStatus())).toContain("not ready");
-  });
-
-  test("a following tab opens the account that the other one switches to", async () => {
-    const first = await openBrowser(DEDICATED_WORKERS);
-    await createAccount(first, "Ada");
-    await addAccount(first, "Bob");
-    const follower = await openTab(first.context(), "?follow");
-    await isSignedIn(follower, "Bob");
-    await chooseFromMenu(first, "Zanvo account: Ada");
-    await isSignedIn(follower, "Ada");
+    expect(await second.evaluate(() => accountProbes.requestStatus())).toContain("not ready");
   });
 });
 
 describe("outages", () => {
   test("the overlay covers an open account while the server is away", async () => {
-    const page = await openBrowser();
+    const page = await openBrowser({}, withFakeClock);
     await createAccount(page, "Ada");
     await site.stopServer();
     try {
-      await page.evaluate(() => dispatchEvent(new Event("focus")));
-      await sees(page, "Server isn’t available");
+      const overlay = page.getByText("Server isn’t available");
+      await vi.waitUntil(
+        async () => {
+          // The heartbeat probes only once the page has noticed that its realtime connection is down.
+          await page.clock.fastForward(120_000);
+          return overlay.isVisible();
+        },
+        { ...PATIENT, interval: 500 },
+      );
     } finally {
       await site.restartServer();
     }
     await page.getByTestId("server-availability-overlay").waitFor({ state: "detached" });
-    expect(await page.evaluate(() => gatePage.requestStatus())).toBe(200);
+    expect(await page.evaluate(() => accountProbes.requestStatus())).toBe(200);
   });
 
   test("a page that loads while the server is away finds the shared accounts afterwards", async () => {
@@ -324,7 +338,7 @@ describe("outages", () => {
           const channel = new BroadcastChannel(channelName);
           channel.postMessage(fault);
           await new Promise((resolve) => channel.addEventListener("message", resolve));
-          return Promise.all(Array.from({ length: 5 }, gatePage.requestStatus));
+          return Promise.all(Array.from({ length: 5 }, accountProbes.requestStatus));
         },
         { channelName: WORKER_FAULTS_CHANNEL, fault },
       );
@@ -335,25 +349,60 @@ describe("outages", () => {
 });
 
 test("after a lock nothing of the account stays reachable", async () => {
-  const context = await browser.newContext();
-  await context.clock.install();
-  const page = await openTab(context);
-  const remains = () => page.evaluate(() => gatePage.accountRemains());
+  const page = await openBrowser({}, withFakeClock);
+  const remains = () => page.evaluate(() => accountProbes.remains());
   await createAccount(page, "Ada", PIN);
   await expect.poll(() => site.hub.connectionCount(), PATIENT).toBe(1);
   const open = await remains();
   expect(open).toMatchObject({ hasDefaultHost: true, holdsKeyBytes: true });
-  expect(Math.min(open.storedRecords, open.requestCount)).toBeGreaterThan(0);
+  expect(Math.min(open.storedRecords, open.workerCalls)).toBeGreaterThan(0);
 
   await lock(page);
   await expect.poll(() => site.hub.connectionCount(), PATIENT).toBe(0);
-  const { requestCount } = await remains();
+  const { workerCalls } = await remains();
   for (let minute = 0; minute < 10; minute += 1) await page.clock.fastForward(60_000);
   expect(await remains()).toEqual({
     hasDefaultHost: false,
     storedRecords: 0,
     holdsKeyBytes: false,
-    requestCount,
+    workerCalls,
   });
-  expect(await page.evaluate(() => gatePage.requestStatus())).toContain("not ready");
+  expect(await page.evaluate(() => accountProbes.requestStatus())).toContain("not ready");
+});
+
+test("the desktop shell waits for its server's vault, offers a restore, and binds the open account", async () => {
+  const restoreOffer: Service = {
+    fetch: ({ url }) =>
+      url.endsWith("/restore/first-run") ? new Response(null, { status: 204 }) : null,
+  };
+  site.services.unshift(restoreOffer);
+  onTestFinished(() => void site.services.shift());
+  const commands: string[] = [];
+  const page = await openBrowser({}, async (context) => {
+    await context.exposeFunction("invokeShell", (command: string) => {
+      commands.push(command);
+      return command === "get_host_platform" ? "linux" : null;
+    });
+    await context.addInitScript(`
+      __TAURI_INTERNALS__ = {
+        invoke: (command) => invokeShell(command),
+        transformCallback: () => 0,
+        metadata: { currentWindow: { label: "main" } },
+      };
+      __TAURI_EVENT_PLUGIN_INTERNALS__ = { unregisterListener() {} };`);
+  });
+  await page.waitForResponse((response) => response.url().endsWith("/browser-vault"));
+  await sees(page, "Starting Zanvo Zoda…");
+  site.deviceVault.offered = true;
+
+  await page.getByTestId("first-run-restore-backup").click();
+  await sees(page, "Open an encrypted Cell backup.");
+  await page.getByText("Back", { exact: true }).click();
+  await createAccount(page, "Ada");
+  expect(page.workers()).toHaveLength(1);
+  await lock(page);
+  expect([...new Set(commands)].filter((command) => command.endsWith("_desktop_account"))).toEqual([
+    "bind_desktop_account",
+    "clear_desktop_account",
+  ]);
 });

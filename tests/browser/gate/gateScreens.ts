@@ -1,9 +1,6 @@
 /** What a person does on the gate's screens. */
 import type { Page } from "playwright-core";
-
-export function button(page: Page, name: string | RegExp) {
-  return page.getByRole("button", { name, exact: true });
-}
+import { button } from "../webClient";
 
 export function press(page: Page, name: string | RegExp): Promise<void> {
   return button(page, name).click();
@@ -14,11 +11,12 @@ export function sees(page: Page, text: string | RegExp): Promise<void> {
 }
 
 export function isSignedIn(page: Page, accountName: string): Promise<void> {
-  return button(page, `Signed in as ${accountName}`).waitFor();
+  const header = button(page, "Account menu").locator("..");
+  return header.getByText(accountName, { exact: true }).waitFor();
 }
 
 export async function chooseFromMenu(page: Page, entry: string): Promise<void> {
-  await press(page, /^Signed in as/);
+  await press(page, "Account menu");
   await press(page, entry);
 }
 

@@ -1,20 +1,17 @@
-/** Serves the gate's test page, and an account server that can go away while the page stays. */
+/** Builds and serves the browser client, with an account server that can go away while the page stays. */
+import { rm } from "node:fs/promises";
 import { createAccountServer } from "../../../dev/platform/accountServer";
 import { createDeviceVault } from "../../../dev/platform/browser/deviceVault";
 import { readSessionWorkerScript } from "../../../dev/platform/browser/sessionWorkerScript";
+import { webClientPages } from "../../../dev/platform/browser/webClientPages";
 import { createCodePlatform } from "../../../dev/platform/codePlatform";
 import { createControlHub } from "../../../dev/platform/controlHub";
 import { createDevicePairings } from "../../../dev/platform/devicePairings";
 import { createPairingRelay } from "../../../dev/platform/pairingRelay";
 import { type Service, serve } from "../../../dev/platform/serve";
-import { staticFiles } from "../../../dev/platform/staticFiles";
-import { bundlePage } from "../../../tools/typeScriptModules.mjs";
+import { localBrowserSettings } from "../../../tools/localSettings.mjs";
 import { projectPath } from "../../../tools/vitePage.mjs";
-
-declare global {
-  /** The exports of `gatePage`, inside that page. */
-  const gatePage: typeof import("./gatePage");
-}
+import { buildWebClient } from "../../../tools/webClient.mjs";
 
 export const WORKER_FAULTS_CHANNEL = "worker-faults";
 
@@ -27,7 +24,14 @@ faults.onmessage = ({ data }) => {
   if (data === "dies") close();
 };`;
 
-const MOUNT = `<script type="module">gatePage.mount(location.search === "?follow")</script>`;
+const breakableWorker: Service = {
+  fetch: ({ url }) =>
+    new URL(url).pathname === "/auth-v3-session-worker-v2.js"
+      ? new Response(readSessionWorkerScript() + WORKER_FAULTS, {
+          headers: { "content-type": "text/javascript" },
+        })
+      : null,
+};
 
 export type GateSite = Awaited<ReturnType<typeof startGateSite>>;
 
@@ -51,28 +55,10 @@ export async function startGateSite() {
   let server = await serve(services);
   const serverUrl = server.origin;
 
-  const html = await bundlePage("tests/browser/gate/gatePage.tsx", "gatePage", {
-    EXPO_PUBLIC_ZANVO_BROWSER_SERVER_URL: serverUrl,
-    EXPO_PUBLIC_ZANVO_PAIRING_RELAY_URL: serverUrl,
-  });
-  const files = new Map([
-    ["/", [html + MOUNT, "text/html"]],
-    [
-      "/auth-v3-session-worker-v2.js",
-      [readSessionWorkerScript() + WORKER_FAULTS, "text/javascript"],
-    ],
-  ]);
-  const pages = await serve([
-    {
-      fetch({ url }) {
-        const [body, type] = files.get(new URL(url).pathname) ?? [];
-        return body
-          ? new Response(body, { headers: { "content-type": `${type}; charset=utf-8` } })
-          : null;
-      },
-    },
-    staticFiles(projectPath("public")),
-  ]);
+  const { host, port } = new URL(serverUrl);
+  const build = `build/web-gate-${port}`;
+  await buildWebClient(build, localBrowserSettings(host), { development: true });
+  const pages = await serve([breakableWorker, webClientPages(projectPath(build))]);
 
   return {
     /** By name, because a passkey cannot belong to an IP address. */
@@ -83,8 +69,14 @@ export async function startGateSite() {
     deviceVault,
     stopServer: () => server.close(),
     async restartServer() {
-      server = await serve(services, Number(new URL(serverUrl).port));
+      server = await serve(services, Number(port));
     },
-    close: () => Promise.all([server.close(), pages.close(), code.close()]),
+    close: () =>
+      Promise.all([
+        server.close(),
+        pages.close(),
+        code.close(),
+        rm(projectPath(build), { recursive: true }),
+      ]),
   };
 }
