@@ -18,9 +18,12 @@ test.each([
   ["Chrome Windows", true, "shared"],
 ])("the user agent %j, in the shell: %s, gets a %s worker", (userAgent, inShell, form) => {
   const started: unknown[] = [];
-  const recorder = (kind: string) => (url: string, options: WorkerOptions) => {
-    started.push([kind, url, options.name]);
-  };
+  const recorder = (kind: string) =>
+    class {
+      constructor(url: string, options: WorkerOptions) {
+        started.push([kind, url, options.name]);
+      }
+    };
   vi.stubGlobal("SharedWorker", recorder("shared"));
   vi.stubGlobal("Worker", recorder("dedicated"));
   if (inShell) vi.stubGlobal("__TAURI__", {});
