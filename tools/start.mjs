@@ -4,6 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { serveControlsPage } from "./controlsPage.mjs";
 import { LOCAL_PLATFORM_PORT, localBrowserSettings, localSettings } from "./localSettings.mjs";
+import { bundleMobileUiForPage } from "./mobileUiPage.mjs";
 import { loadTypeScript } from "./typeScriptModules.mjs";
 import { serveWebClient } from "./webClient.mjs";
 
@@ -19,6 +20,7 @@ const platform = await startPlatformWithPage(LOCAL_PLATFORM_PORT, {
   // Passkeys do not work at an IP address.
   browserAddress: `http://localhost:${BROWSER_PORT}`,
   controlsAddress: `http://127.0.0.1:${CONTROLS_PORT}`,
+  mobileUiScript: await bundleMobileUiForPage(localSettings()),
 });
 await serveControlsPage(CONTROLS_PORT);
 await serveWebClient(BROWSER_PORT, localBrowserSettings(), platform.origin);

@@ -35,6 +35,8 @@ export interface LocalPlatformOptions {
   readonly pages?: (platform: LocalPlatform) => readonly Service[];
   /** Answer through the tunnel, before the computer's own. */
   readonly computerServices?: readonly Service[];
+  /** The built mobile UI that the paired computer serves. Without it, the computer serves a placeholder. */
+  readonly mobileUiScript?: Uint8Array;
   /** The scripted agents' pause between two steps; 0 for tests. */
   readonly agentPaceMs?: number;
 }
@@ -95,7 +97,11 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
   );
   const computerMobileUi = createPairedMobileUpdates({
     accounts: onComputer.accounts,
-    release: createMobileUiRelease({ ...release, title: "Mobile UI from the paired computer" }),
+    release: createMobileUiRelease({
+      ...release,
+      title: "Mobile UI from the paired computer",
+      script: options.mobileUiScript,
+    }),
   });
   const computerServices = [
     ...(options.computerServices ?? []),

@@ -15,6 +15,8 @@ export interface MobileUiReleaseOptions {
   readonly runtimeVersion: string;
   readonly desktopVersion?: string;
   readonly channel?: string;
+  /** A built mobile UI (`dev/mobileUi`), served instead of the placeholder. */
+  readonly script?: Uint8Array | undefined;
   /** How much there is to download beside the UI's script. */
   readonly pictureBytes?: number;
 }
@@ -26,7 +28,8 @@ export interface MobileUiReleaseAsset {
   readonly bytes: Uint8Array<ArrayBuffer>;
 }
 
-export interface MobileUiRelease extends Required<Omit<MobileUiReleaseOptions, "pictureBytes">> {
+export interface MobileUiRelease
+  extends Required<Omit<MobileUiReleaseOptions, "script" | "pictureBytes">> {
   readonly updateId: string;
   readonly manifest: Uint8Array<ArrayBuffer>;
   readonly manifestSignature: string;
@@ -43,14 +46,22 @@ export function createPublisher(): Publisher {
   };
 }
 
-/** A mobile UI that says which update it is and for whom it runs, and a picture that takes a while. */
+/** Without a `script`: a placeholder that names its update and account, and a picture that takes a while. */
 export function createMobileUiRelease(options: MobileUiReleaseOptions): MobileUiRelease {
-  const { publisher, title, runtimeVersion, pictureBytes = 3_000_000 } = options;
+  const {
+    publisher,
+    title,
+    runtimeVersion,
+    pictureBytes = options.script ? 0 : 3_000_000,
+  } = options;
   const { desktopVersion = "1.0.0", channel = "production" } = options;
   const updateId = randomUUID();
-  const script = asset("application/javascript", Buffer.from(scriptOf(title)));
-  const picture = asset("image/png", randomBytes(pictureBytes));
-  const totalBytes = script.bytes.length + picture.bytes.length;
+  const script = asset(
+    "application/javascript",
+    options.script ?? Buffer.from(placeholderScript(title)),
+  );
+  const pictures = pictureBytes > 0 ? [asset("image/png", randomBytes(pictureBytes))] : [];
+  const totalBytes = script.bytes.length + pictureBytes;
   const entry = ({ key, contentType }: MobileUiReleaseAsset, fileExtension: string) => ({
     key,
     contentType,
@@ -63,7 +74,7 @@ export function createMobileUiRelease(options: MobileUiReleaseOptions): MobileUi
     createdAt: new Date().toISOString(),
     runtimeVersion,
     launchAsset: entry(script, ".bundle"),
-    assets: [entry(picture, ".png")],
+    assets: pictures.map((picture) => entry(picture, ".png")),
     metadata: {
       channel,
       desktopVersion,
@@ -81,7 +92,7 @@ export function createMobileUiRelease(options: MobileUiReleaseOptions): MobileUi
     updateId,
     manifest,
     manifestSignature: publisher.sign(manifest),
-    assets: [script, picture],
+    assets: [script, ...pictures],
     totalBytes,
   };
 }
@@ -106,7 +117,7 @@ function asset(contentType: string, content: Uint8Array): MobileUiReleaseAsset {
 }
 
 /** Runs in the page with its `stage`: see `startMobileUi`. */
-function scriptOf(title: string): string {
+function placeholderScript(title: string): string {
   return `
 const lines = [
   ["h1", ${JSON.stringify(title)}],

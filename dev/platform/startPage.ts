@@ -12,6 +12,8 @@ export interface StartPageOptions {
   readonly browserAddress: string;
   /** Where all controls stand on one page. */
   readonly controlsAddress: string;
+  /** What the phone downloads from the computer after pairing. */
+  readonly mobileUiScript: Uint8Array;
 }
 
 export async function startPlatformWithPage(
@@ -21,6 +23,7 @@ export async function startPlatformWithPage(
   const pace = { isSlow: false };
   return startLocalPlatform({
     port,
+    mobileUiScript: options.mobileUiScript,
     pages: (platform) => [createStartPage(platform, pace, options)],
     computerServices: [createSlowness(pace)],
   });

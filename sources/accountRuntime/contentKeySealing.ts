@@ -1,6 +1,6 @@
 /** Holds the open account's content key, and seals it for other devices and machines. */
 import { encryptBox } from "@zanvo/sync";
-import { decodeBase64, encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
+import { decodeAnyBase64, decodeBase64, encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
 import {
   buildDevicePairingBundle,
   type PairableMachine,
@@ -21,7 +21,8 @@ export interface AccountContentKey {
 }
 
 export function openAccountContentKey(encoded: string): AccountContentKey {
-  const bytes = decodeBase64(encoded);
+  // A paired phone stores the key in base64url, a browser in standard base64.
+  const bytes = decodeAnyBase64(encoded);
   if (bytes?.length !== KEY_BYTES) {
     wipe(bytes);
     throw new Error("The account content key is invalid.");

@@ -5,8 +5,8 @@ import { type LocalPlatform, startLocalPlatform } from "../../dev/platform/main"
 import { staticFiles } from "../../dev/platform/staticFiles";
 import { launchChromium } from "../../tests/browser/chromium";
 import { pairByCode, press, startPhone } from "../../tests/browser/phoneScreens";
-import { bundle } from "../build.mjs";
-import { LOCAL_PLATFORM_PORT, localSettings } from "../localSettings.mjs";
+import { buildBundles } from "../build.mjs";
+import { LOCAL_PLATFORM_PORT } from "../localSettings.mjs";
 
 const build = fileURLToPath(new URL("../../build", import.meta.url));
 const ROUNDS = 7;
@@ -16,10 +16,8 @@ const ROUNDS = 7;
  * download of as many bytes; and what the app weighs.
  */
 export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
-  if (!existsSync(`${build}/phone-in-browser`)) {
-    await bundle("web", "build/phone-in-browser", localSettings());
-  }
-  if (!existsSync(`${build}/android`)) await bundle("android", "build/android");
+  const missing = ["phone-in-browser", "android"].filter((name) => !existsSync(`${build}/${name}`));
+  if (missing.length > 0) await buildBundles(...missing);
   return [await measureStart(), weighBundle()];
 }
 
@@ -100,8 +98,8 @@ function weighBundle() {
   const phone = megabytes("android");
   const browser = megabytes("phone-in-browser");
   return {
-    name: "size of the Android bundle",
+    name: "size of the phone's start-up bundle",
     ratio: phone / browser,
-    detail: `${phone.toFixed(1)} MB of bytecode, the browser's script ${browser.toFixed(1)} MB`,
+    detail: `${phone.toFixed(2)} MB of bytecode, the browser's script ${browser.toFixed(1)} MB`,
   };
 }

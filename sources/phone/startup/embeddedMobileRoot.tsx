@@ -1,18 +1,25 @@
 import { KeyboardProvider } from "@zanvo/zoda/platform/keyboard";
 import { ZODA_THEME } from "@zanvo/zoda/ui/theme/zodaTheme";
-import { type ReactElement, useState } from "react";
+import { type ReactElement, type ReactNode, useState } from "react";
 import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { SafeAreaProvider } from "react-native-safe-area-context";
 import { PairedMobileBootstrapApp } from "./pairedMobileBootstrapApp";
 
 export function EmbeddedMobileRoot(): ReactElement {
+  return (
+    <PhoneProviders>
+      <PairedMobileBootstrapApp />
+    </PhoneProviders>
+  );
+}
+
+/** Gestures, safe areas and the keyboard, which every screen of the phone needs around it. */
+export function PhoneProviders({ children }: { readonly children: ReactNode }): ReactElement {
   const [backgroundColor] = useState(() => ZODA_THEME.background);
   return (
     <GestureHandlerRootView style={{ flex: 1, backgroundColor }}>
       <SafeAreaProvider>
-        <KeyboardProvider>
-          <PairedMobileBootstrapApp />
-        </KeyboardProvider>
+        <KeyboardProvider>{children}</KeyboardProvider>
       </SafeAreaProvider>
     </GestureHandlerRootView>
   );

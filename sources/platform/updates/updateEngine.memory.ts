@@ -23,3 +23,7 @@ export const updateEngine: UpdateEngine = new Proxy({} as UpdateEngine, {
 export function startMobileUi(startEmbedded: () => void): void {
   startEmbedded();
 }
+
+export function startDownloadedUi(start: () => void): void {
+  start();
+}

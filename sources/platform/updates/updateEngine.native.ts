@@ -20,3 +20,7 @@ export const updateEngine: UpdateEngine = {
 export function startMobileUi(startEmbedded: () => void): void {
   startEmbedded();
 }
+
+export function startDownloadedUi(start: () => void): void {
+  start();
+}

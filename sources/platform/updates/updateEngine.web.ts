@@ -64,6 +64,14 @@ export function startMobileUi(
   else startEmbedded();
 }
 
+/**
+ * For the entry of a downloaded UI. In a page its script brings its own copy of the engine, which must
+ * first read which update is running.
+ */
+export function startDownloadedUi(start: () => void): void {
+  void engine.launch().then(start);
+}
+
 async function startKeptUpdate(
   startEmbedded: () => void,
   describeLaunch: () => Promise<object>,

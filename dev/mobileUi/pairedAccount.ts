@@ -1,0 +1,84 @@
+/** Builds the code host of a paired profile, with every request going through the tunnel. */
+import {
+  clearAccountData,
+  loadAccountData,
+  log,
+  validateBootstrap,
+} from "@zanvo/zoda/accountRuntime/accountData";
+import { bootstrapAccountHost } from "@zanvo/zoda/accountRuntime/accountHost";
+import { openAccountContentKey } from "@zanvo/zoda/accountRuntime/contentKeySealing";
+import type { AuthV3Runtime } from "@zanvo/zoda/accountRuntime/runtimeTypes";
+import { createNativeExactPeerTunnel } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
+import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
+import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
+import { throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { quietly } from "@zanvo/zoda/lib/quietly";
+import { openMobileUiForProfile } from "@zanvo/zoda/mobileUi/mobileUiForProfile";
+
+export type PairedAccount = Pick<AuthV3Runtime, "host" | "authorizedFetch">;
+
+export interface PairedAccountOptions {
+  readonly profile: UnlockedAccountProfile;
+  /** Abort it to close the account, also after a failure: it releases the tunnel, the host and the key. */
+  readonly signal: AbortSignal;
+  readonly onOpenMenu: () => void;
+  readonly onLock: () => void;
+}
+
+/** Resolves with null when the app is restarting into another mobile UI. */
+export async function openPairedAccount(
+  options: PairedAccountOptions,
+): Promise<PairedAccount | null> {
+  const { profile, signal, onOpenMenu, onLock } = options;
+  const { profileId, accountId, accountName, serverUrl } = profile.header;
+  const releaseOnClose = createReleaseStack(signal);
+
+  // A UI that one computer served must not get the keys of another computer's account.
+  const launch = await openMobileUiForProfile({ profile, vault, signal });
+  if (launch === "reloading") return null;
+  const machineId = profile.secrets.pairedWebRtc?.machineId;
+  if (launch !== "current" || !machineId)
+    throw new Error("This mobile UI opens only the accounts of the computer that it came from.");
+
+  const agent = new NativeAccountSessionAgent(profile, vault);
+  releaseOnClose(() => agent.dispose());
+  const onError = log.warn;
+  const tunnel = await createNativeExactPeerTunnel({ profile, agent, machineId, signal, onError });
+  releaseOnClose(tunnel.close);
+  const bootstrap = validateBootstrap(await agent.bootstrap(), accountId);
+
+  const contentKey = openAccountContentKey(profile.secrets.accountContentKey);
+  releaseOnClose(contentKey.dispose);
+  const authority = { profileId, accountId, serverUrl };
+  const { host, dispose: unregisterHost } = bootstrapAccountHost(contentKey, {
+    serverUrl,
+    onLockProfile: onLock,
+    p2pTunnel: tunnel.transport,
+    syncUpdates: tunnel.transport.syncUpdates,
+    authenticatedFetchForIdentity: (identity, path, init) =>
+      agent.authorizedFetchForIdentity(authority, identity, path, init),
+  });
+  releaseOnClose(unregisterHost);
+  releaseOnClose(() => clearAccountData(host));
+  host.ui = {
+    ...host.ui,
+    accountSession: { accountId, accountName, serverUrl, openMenu: onOpenMenu, lock: onLock },
+  };
+  await loadAccountData(host, accountId, bootstrap);
+  return { host, authorizedFetch: tunnel.transport.fetch };
+}
+
+/** Runs the added functions at the abort, the latest first. Adding one after the abort runs it and throws. */
+function createReleaseStack(signal: AbortSignal): (release: () => void) => void {
+  const releases: (() => void)[] = [];
+  const releaseAll = (): void => {
+    for (const release of releases.splice(0)) quietly(release);
+  };
+  signal.addEventListener("abort", releaseAll);
+  return (release) => {
+    releases.unshift(release);
+    if (signal.aborted) releaseAll();
+    throwIfAborted(signal);
+  };
+}
