@@ -1,0 +1,144 @@
+/** The server-side record that binds a notification to one human task. */
+import { encodeHex } from "@zanvo/zoda/lib/bytes";
+import { isFilledText } from "@zanvo/zoda/lib/records";
+import { randomBytes } from "@zanvo/zoda/platform/crypto";
+import type {
+  HumanTask,
+  HumanTaskAssignee,
+  HumanTaskAssignment,
+  HumanTaskAuthorization,
+} from "@zanvo/zoda/workflow/humanTaskContract";
+import { isInteger } from "@zanvo/zoda/workflow/jsonValues";
+import type { ActionableNotificationAction } from "../items/itemTypes";
+import {
+  HOST_KNOWN_ACTION_KIND,
+  NOTIFICATION_COMMAND_PREFIX,
+  NOTIFICATION_ID_PREFIX,
+  NOTIFICATION_RESOURCE_KIND,
+  type NotificationState,
+} from "./constants";
+
+const ID_BYTES = 6;
+const COMMAND_TOKEN_BYTES = 24;
+
+export interface HumanTaskNotification {
+  readonly id: string;
+  readonly accountId: string;
+  readonly sourceApplicationId: string;
+  readonly sourcePrincipalId: string;
+  readonly resourceKind: typeof NOTIFICATION_RESOURCE_KIND;
+  readonly resourceId: string;
+  readonly state: NotificationState;
+  readonly correlationId: string;
+  readonly deepLink: string | null;
+  readonly idempotencyKey: string;
+  /** As of the delivery; a later assignment does not change it. */
+  readonly recipient: HumanTaskAssignee | null;
+  readonly expiresAt: number | null;
+  readonly taskId: string;
+  readonly taskVersion: number;
+  readonly actions: readonly ActionableNotificationAction[];
+  readonly resolvedChoiceId: string | null;
+  readonly resolvedAt: number | null;
+  readonly occurredAt: number;
+  readonly deviceIndependent: true;
+  readonly authorization: HumanTaskAuthorization;
+  readonly assignment: HumanTaskAssignment | null;
+}
+
+export interface NotificationDelivery {
+  readonly task: HumanTask;
+  readonly producer: { readonly applicationId: string; readonly principalId: string };
+  readonly idempotencyKey: string;
+  readonly now: number;
+  readonly deepLink?: string | null;
+  readonly id?: string | null;
+}
+
+export function newNotification({
+  task,
+  producer,
+  idempotencyKey,
+  now,
+  deepLink = null,
+  id,
+}: NotificationDelivery): HumanTaskNotification {
+  const notification: HumanTaskNotification = {
+    id: isFilledText(id) ? id : NOTIFICATION_ID_PREFIX + encodeHex(randomBytes(ID_BYTES)),
+    accountId: task.authorization.accountId,
+    sourceApplicationId: producer.applicationId,
+    sourcePrincipalId: producer.principalId,
+    resourceKind: NOTIFICATION_RESOURCE_KIND,
+    resourceId: task.id,
+    state: "unread",
+    correlationId: task.runId,
+    deepLink,
+    idempotencyKey,
+    recipient: recipientOf(task),
+    expiresAt: null,
+    taskId: task.id,
+    taskVersion: task.version,
+    actions: issueActions(task),
+    resolvedChoiceId: task.result?.choiceId ?? null,
+    resolvedAt: task.resolvedAt,
+    occurredAt: now,
+    deviceIndependent: true,
+    authorization: task.authorization,
+    assignment: task.assignment,
+  };
+  return reconcile(notification, task, now);
+}
+
+/** The notification with the task's current version, audience and outcome. */
+export function reconcile(
+  notification: HumanTaskNotification,
+  task: HumanTask,
+  now: number,
+): HumanTaskNotification {
+  const { version: taskVersion, assignment, authorization } = task;
+  const expiresAt = isInteger(task.expiresAt) ? task.expiresAt : notification.expiresAt;
+  const next = { ...notification, taskVersion, expiresAt, assignment, authorization };
+  switch (task.status) {
+    case "resolved":
+      return {
+        ...next,
+        state: "resolved",
+        resolvedChoiceId: task.result?.choiceId ?? next.resolvedChoiceId,
+        resolvedAt: task.resolvedAt ?? now,
+      };
+    case "expired":
+      return { ...next, state: "expired" };
+    case "cancelled":
+      return { ...next, state: "dismissed" };
+    case "pending":
+      return expiresAt !== null && expiresAt <= now ? { ...next, state: "expired" } : next;
+  }
+}
+
+export function withoutCommandTokens(notification: HumanTaskNotification): HumanTaskNotification {
+  const actions = notification.actions.map((action) => ({ ...action, commandToken: "" }));
+  return structuredClone({ ...notification, actions });
+}
+
+/** A choice with typed input cannot be answered by one press, so it gets no action. */
+function issueActions({ choices }: HumanTask): ActionableNotificationAction[] {
+  return choices
+    .filter((choice) => !choice.inputSchema)
+    .map(({ id, label, valueKind }) => ({
+      id,
+      label,
+      kind: HOST_KNOWN_ACTION_KIND,
+      commandToken: NOTIFICATION_COMMAND_PREFIX + encodeHex(randomBytes(COMMAND_TOKEN_BYTES)),
+      choiceId: id,
+      valueKind,
+    }));
+}
+
+function recipientOf({ assignment, authorization }: HumanTask): HumanTaskAssignee | null {
+  if (assignment)
+    return { userId: assignment.userId, roleId: assignment.roleId, appId: assignment.appId };
+  const [userId = null] = authorization.userIds;
+  const [roleId = null] = authorization.roleIds;
+  const [appId = null] = authorization.appIds;
+  return (userId ?? roleId ?? appId) === null ? null : { userId, roleId, appId };
+}
