@@ -7,6 +7,9 @@ import { type ControlEvent, type ControlHub, createControlHub } from "./controlH
 import { LocalMachine, type MachineIdentity } from "./machine/localMachine";
 import { machineRoutes } from "./machine/machineRoutes";
 import { ProjectFolder } from "./machine/projectFolder";
+import { DeviceReports, deviceRoutes } from "./notifications/devices";
+import { HumanTasks } from "./notifications/humanTasks";
+import { suiteNotificationRoutes } from "./notifications/suiteNotificationRoutes";
 import { providerRoutes } from "./providers/providerRoutes";
 import type { Service } from "./serve";
 import { accountRoutes, bootstrapOf } from "./sessions/accountRoutes";
@@ -41,6 +44,7 @@ export function createCodePlatform(options: CodePlatformOptions): CodePlatform {
   const { accountOf, agentPaceMs = AGENT_PACE_MS, hub = createControlHub() } = options;
   const accounts = new Map<string, HostedAccount<LocalMachine>>();
   const temporaryFolders: string[] = [];
+  const codeServer = createCodeServer({ hub, accountOf });
 
   function removeFolders(): void {
     for (const path of temporaryFolders.splice(0)) rmSync(path, { recursive: true, force: true });
@@ -58,9 +62,23 @@ export function createCodePlatform(options: CodePlatformOptions): CodePlatform {
     if (known) return known;
     const publish = (event: ControlEvent): void => hub.send(accountId, event);
     const folder = createFolder();
-    const machine = new LocalMachine({ accountId, folder, publish, identity, paceMs: agentPaceMs });
+    const humanTasks = new HumanTasks(accountId, (type) => codeServer.publish(accountId, { type }));
+    const machine = new LocalMachine({
+      accountId,
+      folder,
+      publish,
+      humanTasks,
+      identity,
+      paceMs: agentPaceMs,
+    });
     const workspaces = new Workspaces(machine.id, folder.root);
-    const hosted = { accountId, machine, workspaces, sessions: new SessionStore(publish) };
+    const hosted = {
+      accountId,
+      machine,
+      workspaces,
+      sessions: new SessionStore(publish),
+      devices: new DeviceReports(),
+    };
     accounts.set(accountId, hosted);
     return hosted;
   }
@@ -71,7 +89,14 @@ export function createCodePlatform(options: CodePlatformOptions): CodePlatform {
   };
 
   const routes = serveRoutes(
-    { ...accountRoutes, ...sessionRoutes, ...machineRoutes, ...providerRoutes },
+    {
+      ...accountRoutes,
+      ...sessionRoutes,
+      ...machineRoutes,
+      ...deviceRoutes,
+      ...providerRoutes,
+      ...suiteNotificationRoutes,
+    },
     (request) => {
       const accountId = accountOf(request);
       return accountId === null ? null : account(accountId);
@@ -90,7 +115,7 @@ export function createCodePlatform(options: CodePlatformOptions): CodePlatform {
   };
 
   return {
-    services: [health, routes, createCodeServer({ hub, accountOf }), hub, terminalInput],
+    services: [health, routes, codeServer, hub, terminalInput],
     account,
     bootstrap: (accountId) => bootstrapOf(account(accountId)),
     async close() {

@@ -3,8 +3,10 @@
  * - "echo <text>": responds with the text.
  * - "wait": streams a line and works until it is stopped.
  * - "fail": ends the turn with an error.
+ * - "ask me": raises a human task, which arrives in the notification center.
  * - anything else: asks to run a command, edits a file and responds in markdown.
  */
+import type { HumanTasks } from "../notifications/humanTasks";
 import type { Files } from "./files";
 import { runCommand } from "./git";
 import type { ProjectFolder } from "./projectFolder";
@@ -13,6 +15,7 @@ import type { Turn } from "./turn";
 export interface Workbench {
   readonly folder: ProjectFolder;
   readonly files: Files;
+  readonly humanTasks: HumanTasks;
 }
 
 const COMMAND = "git status";
@@ -31,6 +34,10 @@ export async function runScript(
     return turn.workUntilStopped();
   }
   if (!workbench) return turn.say("This is a **plain chat**, so I have no tools here.");
+  if (message === "ask me") {
+    workbench.humanTasks.raise({ prompt: "Publish the new greeting?" });
+    return turn.say("I raised a question for you. You will find it in the **notifications**.");
+  }
   return changeGreeting(turn, workbench);
 }
 
@@ -65,6 +72,6 @@ function summaryOf(source: string): string {
     "The greeting is now a little **more cheerful**:",
     `\`\`\`ts\n${source.trimEnd()}\n\`\`\``,
     `- Checked the working tree with \`${COMMAND}\`\n- Edited \`${EDITED_FILE}\``,
-    "I am a scripted agent. You can also send *echo* and a text, *wait* or *fail*.",
+    "I am a scripted agent. You can also send *echo* and a text, *wait*, *fail* or *ask me*.",
   ].join("\n\n");
 }

@@ -3,6 +3,11 @@ import { randomBytes } from "node:crypto";
 import { decryptBox, Encryption, type SessionEncryption } from "@zanvo/sync";
 import { settlesWithin } from "@zanvo/zoda/lib/abort";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
+import {
+  accountNotificationEvent,
+  type NotificationRecord,
+} from "../notifications/hubNotifications";
+import type { HumanTasks } from "../notifications/humanTasks";
 import { createExchangeKeyPair } from "../pairedComputerChannel";
 import { Refusal } from "../refusal";
 import type { MachineLink, MachinePairing, SessionSettings } from "../sessions/hostedAccount";
@@ -28,6 +33,7 @@ export interface LocalMachineOptions {
   readonly accountId: string;
   readonly folder: ProjectFolder;
   readonly publish: Publish;
+  readonly humanTasks: HumanTasks;
   /** The agent's pause between two steps. */
   readonly paceMs: number;
   /** For a machine that the account's devices already know; otherwise it gets a new one. */
@@ -49,6 +55,8 @@ export class LocalMachine implements MachineLink {
   readonly folder: ProjectFolder;
   readonly files: Files;
   readonly terminals: Terminals;
+  /** The machine also plays the workflow engine. */
+  readonly humanTasks: HumanTasks;
   pairing: MachinePairing;
 
   private readonly createdAt = Date.now();
@@ -61,6 +69,7 @@ export class LocalMachine implements MachineLink {
   constructor(private readonly options: LocalMachineOptions) {
     this.id = options.identity?.id ?? newId("mach");
     this.folder = options.folder;
+    this.humanTasks = options.humanTasks;
     this.files = new Files(options.folder, options.publish);
     this.terminals = new Terminals(options.publish);
     this.encryption = new Promise((resolve) => {
@@ -155,6 +164,10 @@ export class LocalMachine implements MachineLink {
   }
 
   /** Unwraps the session's data key, whether this machine drew it or a client did for a fork. */
+  async notifyAccount(record: NotificationRecord): Promise<void> {
+    this.options.publish(await accountNotificationEvent(await this.encryption, record));
+  }
+
   async encryptionOf({ id, dataEncryptionKey }: StoredSession): Promise<SessionEncryption> {
     const account = await this.encryption;
     await account.initializeSessions([[id, await account.decryptEncryptionKey(dataEncryptionKey)]]);
@@ -174,6 +187,7 @@ export class LocalMachine implements MachineLink {
         queue,
         folder: this.folder,
         files: this.files,
+        humanTasks: this.humanTasks,
         openEncryption: () => this.encryptionOf(session),
       });
     this.agents.set(session.id, agent);
