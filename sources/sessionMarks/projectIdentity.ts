@@ -1,6 +1,6 @@
 /** A project's initials and colours. Colours are derived from the id and never stored. */
-import { withAlpha, type ZodaThemeName } from "@zanvo/zoda/ui/theme/zodaTheme";
-import { PROJECT_FOLDER_COLORS } from "@zanvo/zoda/ui/tokens/colorConstants";
+import type { ZodaThemeName } from "@zanvo/zoda/ui/theme/zodaTheme";
+import { PROJECT_FOLDER_COLORS, withAlpha } from "@zanvo/zoda/ui/tokens/colorConstants";
 
 export interface ProjectChipTint {
   readonly rest: string;

@@ -3,9 +3,9 @@ import { onReducedMotionChange, prefersReducedMotion } from "@zanvo/zoda/platfor
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { LineIcon } from "@zanvo/zoda/ui/icons/lineIconWrapper";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
-import { type ReactElement, useEffect, useState } from "react";
+import { type ComponentProps, type ReactElement, useEffect, useState } from "react";
 import { Animated, Easing, StyleSheet, View } from "react-native";
-import Svg, { Circle, type CircleProps } from "react-native-svg";
+import Svg, { Circle } from "react-native-svg";
 import { useSessionUnread } from "./readMarkers";
 import { deriveSessionActivityStatus, type MarkedSession } from "./sessionActivity";
 import { sessionKey, useSessionColor } from "./sessionColors";
@@ -72,7 +72,10 @@ function markLabel(running: boolean, unread: boolean, awaiting: boolean): string
   return awaiting ? "Needs your attention" : "Read";
 }
 
-function Ring({ size, ...circle }: CircleProps & { readonly size: number }): ReactElement {
+function Ring({
+  size,
+  ...circle
+}: ComponentProps<typeof Circle> & { readonly size: number }): ReactElement {
   return (
     <Svg width={size} height={size} viewBox="0 0 16 16">
       <Circle cx={8} cy={8} r={4} strokeWidth={1.6} {...circle} />
