@@ -64,6 +64,8 @@ export interface LocalPlatform {
   /** Without one, phones of the computer's account get theirs from the published feed. */
   setComputerServesMobileUi(serves: boolean): void;
   offerPairing(): Promise<PairingOffer>;
+  /** Invites a browser into a new account on `browserServer`. */
+  offerBrowserPairing(): Promise<PairingOffer>;
   /** The code server on the phone itself, which its companion app starts. */
   setPhoneServerRuns(runs: boolean): Promise<void>;
   close(): Promise<void>;
@@ -150,6 +152,11 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
       servesMobileUi = serves;
     },
     offerPairing: () => offerDevicePairing(account, computer.machine, origin),
+    async offerBrowserPairing() {
+      const host = await createComputerAccount(origin);
+      await enrolMachine(host.authorizedFetch, host.accountContentKey);
+      return offerDevicePairing(host, computer.machine, origin, { direct: true });
+    },
     async setPhoneServerRuns(runs) {
       if (runs) phoneServer ??= await serve(onPhone.services, CODE_SERVER_PORT);
       else {

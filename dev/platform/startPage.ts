@@ -53,6 +53,13 @@ function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPage
       await offer?.cancel().catch(() => undefined);
       offer = await platform.offerPairing();
     },
+    async offerToBrowser() {
+      await offer?.cancel().catch(() => undefined);
+      offer = await platform.offerBrowserPairing();
+    },
+    sharedVaultIsOffered: (value) => {
+      platform.deviceVault.offered = value === "true";
+    },
     async approve() {
       await offer?.approve();
       offer = null;
@@ -116,6 +123,7 @@ function page(client: string, { browserAddress, controlsAddress }: StartPageOpti
 <section>
   <h2>In the browser</h2>
   <a href="${browserAddress}">Open the browser client</a> and create an account, or see <a href="${controlsAddress}">all controls on one page</a>.
+  <label><input type="checkbox" data-set="sharedVaultIsOffered"> The server keeps the profiles of all browsers (reload the client after a change)</label>
 </section>
 <h2>On a phone</h2>
 <p>The app as it is installed, and what is around it. Press “Connect a device” first.</p>
@@ -128,13 +136,14 @@ function page(client: string, { browserAddress, controlsAddress }: StartPageOpti
     <section>
       <h2>The computer</h2>
       <button data-do="offer">Connect a device</button>
+      <button data-do="offerToBrowser">Connect a browser</button>
       <div id="offered" hidden>
-        On the phone, choose “Pair using code” and type:
+        Choose “Pair using code” on the phone, or “Connect from another device” in the browser, and type:
         <output id="code"></output>
         <button id="pairingLink">Open the pairing link instead</button>
       </div>
       <div id="claimed" hidden>
-        The phone has to show this code as well:
+        The device has to show this code as well:
         <output id="verification"></output>
         <button data-do="approve">Approve</button>
       </div>
