@@ -3,7 +3,7 @@ import type { ExpoConfig } from "expo/config";
 import { AndroidConfig, withAndroidManifest, withDangerousMod } from "expo/config-plugins";
 import packageJson from "./package.json" with { type: "json" };
 
-/** The PEM file of the certificate under which mobile UIs are signed. A build without it loads none. */
+/** Path of the PEM certificate that signs mobile UIs. A build without it loads no updates. */
 const certificate = process.env.ZANVO_MOBILE_UI_CERTIFICATE;
 
 const config: ExpoConfig = {
@@ -17,16 +17,19 @@ const config: ExpoConfig = {
   platforms: ["android", "web"],
   android: {
     package: "app.zanvo.code",
-    // Beside sealed items the storage holds the update endpoint's token, and code that runs unchecked.
+    // Besides encrypted items, storage holds the update endpoint's token and cached code that is
+    // not verified again at launch.
     allowBackup: false,
-    // The bundler's template asks for it, to draw over other apps.
+    // Expo's template requests this permission (to overlay other apps); we do not need it.
     blockedPermissions: ["android.permission.SYSTEM_ALERT_WINDOW"],
   },
   web: { output: "single", bundler: "metro", favicon: "./sources/assets/images/zanvo-mark.png" },
   plugins: [
     ["expo-camera", { recordAudioAndroid: false }],
-    // A transfer to another phone heeds no `allowBackup`, only the rules that this adds.
+    // Device-to-device transfer ignores `allowBackup`; this plugin adds the rules that it obeys.
     "expo-secure-store",
+    // A mobile UI update brings no native code, so the app itself must contain this.
+    "expo-notifications",
   ],
   extra: {
     zanvo: {
@@ -38,19 +41,19 @@ const config: ExpoConfig = {
     ? {
         url: "http://127.0.0.1:13041/v3/mobile-updates",
         checkAutomatically: "NEVER",
-        // The engine waits as long for an answer; by itself it gives up after ten seconds.
+        // Also the update engine's response timeout, which is otherwise only ten seconds.
         fallbackToCacheTimeout: 300_000,
         codeSigningCertificate: certificate,
         codeSigningMetadata: { keyid: "main", alg: "rsa-v1_5-sha256" },
-        // The script may set only headers that the build declares.
+        // At run time, JavaScript may set only the headers that the build declares here.
         requestHeaders: { "expo-channel-name": "production", "x-zanvo-mobile-bridge-token": "" },
       }
     : { enabled: false },
 };
 
 /**
- * Android refuses plain HTTP, on which the phone's own loopback servers answer. A debug build also
- * loads its script from the computer next to it.
+ * Allows plain HTTP, which Android blocks by default, for the phone's own loopback servers. A debug
+ * build allows it everywhere, because it loads its bundle from the developer's computer.
  */
 function withLoopbackHttp(base: ExpoConfig): ExpoConfig {
   const declared = withAndroidManifest(base, (mod) => {

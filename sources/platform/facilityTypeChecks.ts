@@ -16,6 +16,8 @@ import type * as nativeCamera from "./camera/index.native";
 import type * as webCamera from "./camera/index.web";
 import type * as nativeSubtle from "./crypto/subtle.native";
 import type * as webSubtle from "./crypto/subtle.web";
+import type * as desktopNotifications from "./desktopNotifications";
+import type * as memoryDesktopNotifications from "./desktopNotifications/index.memory";
 import type * as memoryDocuments from "./documents/index.memory";
 import type * as nativeDocuments from "./documents/index.native";
 import type * as webDocuments from "./documents/index.web";
@@ -30,8 +32,14 @@ import type * as nativeLanPairing from "./lanPairing/index.native";
 import type * as webLanPairing from "./lanPairing/index.web";
 import type * as nativeLinks from "./links/index.native";
 import type * as webLinks from "./links/index.web";
+import type * as memoryLiveModules from "./liveModules/index.memory";
+import type * as nativeLiveModules from "./liveModules/index.native";
+import type * as webLiveModules from "./liveModules/index.web";
 import type * as nativeLocale from "./locale/index.native";
 import type * as webLocale from "./locale/index.web";
+import type * as memoryNotifications from "./notifications/index.memory";
+import type * as nativeNotifications from "./notifications/index.native";
+import type * as webNotifications from "./notifications/index.web";
 import type * as memorySecureStore from "./secureStore/index.memory";
 import type * as nativeSecureStore from "./secureStore/index.native";
 import type * as webSecureStore from "./secureStore/index.web";
@@ -69,6 +77,11 @@ export type FacilityChecks = [
   SameType<typeof memoryFonts, typeof webFonts>,
   SameType<typeof nativeKeyboard, typeof webKeyboard>,
   SameType<typeof memoryKeyboard, typeof webKeyboard>,
+  SameType<typeof nativeLiveModules, typeof webLiveModules>,
+  SameType<typeof memoryLiveModules, typeof webLiveModules>,
+  SameType<typeof nativeNotifications, typeof webNotifications>,
+  SameType<typeof memoryNotifications, typeof webNotifications>,
+  SameType<typeof memoryDesktopNotifications, typeof desktopNotifications>,
   SameType<typeof nativeLinks, typeof webLinks>,
   SameType<typeof nativeMobileUpdatesBridge, typeof webMobileUpdatesBridge>,
   SameType<typeof memoryMobileUpdatesBridge, typeof webMobileUpdatesBridge>,
