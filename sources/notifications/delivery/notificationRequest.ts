@@ -1,6 +1,8 @@
 /** The record in which every notification travels, and its normalization. */
 import { isOneOf, trimmedOrNull, type UnknownRecord } from "@zanvo/zoda/lib/records";
 
+export const DEFAULT_NOTIFICATION_TITLE = "Zanvo Zoda";
+
 export const NOTIFICATION_KINDS = ["success", "warning", "error", "info"] as const;
 export const NOTIFICATION_URGENCIES = ["passive", "normal", "timeSensitive", "critical"] as const;
 export const NOTIFICATION_SYSTEMS = ["web", "desktop", "android", "ios"] as const;

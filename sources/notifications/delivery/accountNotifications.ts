@@ -1,0 +1,61 @@
+/** Ties the process-wide notification state to the account that is open. */
+import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { quietly } from "@zanvo/zoda/lib/quietly";
+import { onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import { clearAllLiveSessionNotifications } from "../live/liveSessionNotifications";
+import { forgetRecordedZanvoLiveActivity } from "../live/liveSources";
+import {
+  getNotificationCenterScope,
+  isCurrentNotificationScope,
+  type NotificationScope,
+  setNotificationCenterScope,
+} from "./inAppNotifications";
+import {
+  ensureNativeNotificationsConfigured,
+  registerNativePushTokenIfAvailable,
+} from "./nativeNotifications";
+import { hydrateNotificationPolicy } from "./notificationPolicy";
+
+/**
+ * Call it on unlock, and its result on lock. It follows an account switch within the same host.
+ * It never asks for the notification permission.
+ */
+export function attachAccountNotifications(host: ZanvoZodaHost): () => void {
+  let attachedScope: NotificationScope | null = null;
+
+  function followAccount(): void {
+    const { accountId, runtimeEpoch } = currentReadOwnerScope(host);
+    if (attachedScope?.accountId === accountId && attachedScope.runtimeEpoch === runtimeEpoch)
+      return;
+    attachedScope = { accountId, runtimeEpoch };
+    enterScope(attachedScope);
+    quietly(() => hydrateNotificationPolicy(accountId));
+    registerPushToken();
+  }
+
+  followAccount();
+  quietly(ensureNativeNotificationsConfigured);
+  const stopFollowing = host.store?.subscribe(followAccount);
+  // The user may have granted the permission in the system's settings meanwhile.
+  const stopRetrying = onAppActiveChange((active) => active && registerPushToken());
+
+  return () => {
+    stopFollowing?.();
+    stopRetrying();
+    // The next account may have been attached already.
+    if (attachedScope && isCurrentNotificationScope(attachedScope)) enterScope(null);
+  };
+}
+
+function enterScope(scope: NotificationScope | null): void {
+  if (getNotificationCenterScope().accountId !== null) {
+    quietly(clearAllLiveSessionNotifications);
+    forgetRecordedZanvoLiveActivity();
+  }
+  setNotificationCenterScope(scope);
+}
+
+function registerPushToken(): void {
+  void registerNativePushTokenIfAvailable({ requestPermission: false });
+}

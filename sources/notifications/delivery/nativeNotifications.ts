@@ -1,0 +1,85 @@
+/** Presents notifications through the operating system. A browser has none and reports "unavailable". */
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { isAppActive } from "@zanvo/zoda/platform/appState";
+import { clientTarget } from "@zanvo/zoda/platform/target";
+import { SENSITIVE_VALUE_MASK } from "@zanvo/zoda/projection/turns/previewText";
+import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
+import { desktopBackend } from "./native/desktopBackend";
+import type {
+  NativeBackend,
+  NativeDeliveryResult,
+  NativeNotificationPermissionState,
+} from "./native/nativeBackend";
+import { phoneBackend } from "./native/phoneBackend";
+import type { NotificationOs, ZanvoNotificationRequest } from "./notificationRequest";
+
+export { openAppSettings as openNativeNotificationSettings } from "@zanvo/zoda/platform/links";
+export { registerNativePushTokenIfAvailable } from "./devices/pushToken";
+export {
+  installNativeNotificationResponseHandling,
+  normalizeNotificationResponseDeepLink,
+} from "./native/phoneBackend";
+export type { NativeDeliveryResult, NativeNotificationPermissionState };
+
+const SYSTEMS = { phone: "android", desktop: "desktop", browser: "web" } as const;
+
+export function currentNotificationOs(): NotificationOs {
+  return SYSTEMS[clientTarget()];
+}
+
+export function isZanvoAppForeground(): boolean {
+  return isAppActive();
+}
+
+/** Rejects when the service cannot be set up; the next call tries again. */
+export function ensureNativeNotificationsConfigured(): Promise<void> {
+  return backend().configure();
+}
+
+export async function getNativeNotificationPermissionState(): Promise<NativeNotificationPermissionState> {
+  try {
+    return await backend().permissionState();
+  } catch {
+    return { status: "unavailable", canRequest: false };
+  }
+}
+
+/** Shows the system's prompt. */
+export async function requestNativeNotificationPermission(): Promise<NativeNotificationPermissionState> {
+  try {
+    await ensureNativeNotificationsConfigured();
+    await backend().requestPermission();
+  } catch {
+    // The state below says what the user has now.
+  }
+  return getNativeNotificationPermissionState();
+}
+
+/** Never rejects: a failure becomes the result's reason. */
+export async function deliverNativeNotification(
+  request: ZanvoNotificationRequest,
+): Promise<NativeDeliveryResult> {
+  try {
+    await ensureNativeNotificationsConfigured();
+    return await backend().present(withoutSecrets(request));
+  } catch (error) {
+    return { delivered: false, reason: `${backend().name} unavailable: ${messageOf(error)}` };
+  }
+}
+
+export async function dismissNativeNotification(request: ZanvoNotificationRequest): Promise<void> {
+  // The identifier may derive from the texts, so they are masked as they were for delivery.
+  await backend()
+    .dismiss(withoutSecrets(request))
+    .catch(() => undefined);
+}
+
+/** Titles and bodies are written by agents and end up on the lock screen. */
+function withoutSecrets(request: ZanvoNotificationRequest): ZanvoNotificationRequest {
+  const mask = (text: string) => (containsSensitiveValue(text) ? SENSITIVE_VALUE_MASK : text);
+  return { ...request, title: mask(request.title), body: request.body && mask(request.body) };
+}
+
+function backend(): NativeBackend {
+  return clientTarget() === "desktop" ? desktopBackend : phoneBackend;
+}

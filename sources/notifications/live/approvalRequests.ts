@@ -1,0 +1,79 @@
+/** Describes a permission request in one line, and fingerprints its content. */
+import { asRecord, isFilledText, nullableString, ownValue } from "@zanvo/zoda/lib/records";
+import { cleanApprovalText } from "./liveText";
+
+const VERBS: readonly (readonly [RegExp, string])[] = [
+  [/^(?:bash|shell|zsh|powershell|pwsh|command|exec|run[_-]?command|terminal)/i, "Run command"],
+  [
+    /^(?:write|create|edit|multi[_-]?edit|str[_-]?replace|apply[_-]?patch|patch|notebook[_-]?edit)/i,
+    "Change file",
+  ],
+  [/^(?:read|view)/i, "Read file"],
+  [/^(?:delete|remove)/i, "Delete"],
+  [/^(?:web[_-]?fetch|fetch|browse|navigate)/i, "Open web page"],
+  [/^(?:web[_-]?search|search|grep|glob)/i, "Search"],
+];
+
+const TARGET_KEYS = [
+  "command",
+  "cmd",
+  "script",
+  "file_path",
+  "filePath",
+  "path",
+  "filename",
+  "url",
+  "pattern",
+  "query",
+  "description",
+  "prompt",
+];
+
+/** Null when the line would be too long or looks like it holds a secret. */
+export function summarizeApprovalRequest(request: unknown): string | null {
+  const fields = asRecord(request);
+  const tool = nullableString(fields.tool)?.trim();
+  if (!tool) return null;
+  const verb = VERBS.find(([pattern]) => pattern.test(tool))?.[1] ?? tool.replace(/[_-]+/g, " ");
+  const target = firstTarget(fields.arguments);
+  return cleanApprovalText(target ? `${verb}: ${target}` : verb);
+}
+
+/** Independent of the order of keys. It notices changes; it is not a cryptographic digest. */
+export function approvalRequestFingerprint(request: unknown): string {
+  const fields = asRecord(request);
+  const input = `${nullableString(fields.tool) ?? ""}\n${stableText(fields.arguments)}`;
+  return `${cyrb53Words(input)}:${input.length}`;
+}
+
+function firstTarget(value: unknown): string | undefined {
+  if (typeof value === "string") return value;
+  if (typeof value !== "object" || value === null) return undefined;
+  const named = TARGET_KEYS.map((key) => ownValue(value, key));
+  return [...named, ...Object.values(value)].find(isFilledText);
+}
+
+function stableText(value: unknown): string {
+  if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "undefined";
+  if (Array.isArray(value)) return `[${value.map(stableText).join(",")}]`;
+  const members = Object.keys(value)
+    .sort()
+    .map((key) => `${JSON.stringify(key)}:${stableText(ownValue(value, key))}`);
+  return `{${members.join(",")}}`;
+}
+
+/** Both 32-bit words of the cyrb53 hash with seed 0, as 16 hexadecimal digits. */
+function cyrb53Words(text: string): string {
+  let a = 0xdeadbeef;
+  let b = 0x41c6ce57;
+  for (let index = 0; index < text.length; index += 1) {
+    const unit = text.charCodeAt(index);
+    a = Math.imul(a ^ unit, 0x9e3779b1);
+    b = Math.imul(b ^ unit, 0x5f356495);
+  }
+  const mix = (x: number, y: number): number =>
+    Math.imul(x ^ (x >>> 16), 0x85ebca6b) ^ Math.imul(y ^ (y >>> 13), 0xc2b2ae35);
+  a = mix(a, b);
+  b = mix(b, a);
+  return [b, a].map((word) => (word >>> 0).toString(16).padStart(8, "0")).join("");
+}

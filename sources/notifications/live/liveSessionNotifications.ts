@@ -1,0 +1,122 @@
+/**
+ * Shows and withdraws each session's ongoing notification. The quiet progress form and the loud
+ * alert share one identifier, so all native calls of a session run in order.
+ */
+import { createKeyedQueue } from "@zanvo/zoda/lib/concurrency";
+import { quietly } from "@zanvo/zoda/lib/quietly";
+import type { StreamingTextEntry } from "@zanvo/zoda/records/storeSnapshot";
+import type { NativeDeliveryResult } from "../delivery/native/nativeBackend";
+import {
+  deliverNativeNotification,
+  dismissNativeNotification,
+  isZanvoAppForeground,
+} from "../delivery/nativeNotifications";
+import {
+  DEFAULT_NOTIFICATION_TITLE,
+  type ZanvoNotificationRequest,
+} from "../delivery/notificationRequest";
+import {
+  buildLiveSessionNotificationRequest,
+  isLiveSessionNativeEligible,
+  liveSessionNotificationId,
+} from "./liveSessionRequest";
+import { isZanvoLiveSummaryActive } from "./liveSummaryState";
+
+const UPDATE_INTERVAL_MS = 1200;
+const MAX_TRACKED_SESSIONS = 200;
+
+type Shown =
+  | { readonly form: "progress"; readonly at: number; readonly key: string }
+  /** `subject` names what the alert asks the user about. */
+  | { readonly form: "alert"; readonly subject: string };
+
+/** By notification identifier, least recently shown first. */
+const shown = new Map<string, Shown>();
+const inOrder = createKeyedQueue<string>();
+
+/** An update inside the interval is dropped, not deferred: a later one carries the newer text. */
+export function updateLiveSessionNotification(
+  sessionId: string,
+  entry: Pick<StreamingTextEntry, "text" | "thinking"> | null | undefined,
+  deepLink?: string | null,
+): void {
+  const id = liveSessionNotificationId(sessionId);
+  if (!id) return;
+  const last = shown.get(id);
+  // The user has not seen the alert yet, and streaming must not take it away.
+  if (last?.form === "alert" && !isZanvoAppForeground()) return;
+
+  const request =
+    entry?.thinking &&
+    isLiveSessionNativeEligible() &&
+    !isZanvoLiveSummaryActive() &&
+    buildLiveSessionNotificationRequest({
+      sessionId,
+      state: "running",
+      preview: entry.text,
+      deepLink,
+    });
+  if (!request) {
+    quietly(() => withdraw(id));
+    return;
+  }
+  const at = Date.now();
+  const key = `${request.body}|${request.deepLink ?? ""}`;
+  if (last?.form === "progress") {
+    const tooSoon = at >= last.at && at - last.at < UPDATE_INTERVAL_MS;
+    if (tooSoon || key === last.key) return;
+  }
+  quietly(() => show(id, request, { form: "progress", at, key }));
+}
+
+/** Presents the request in place of the session's ongoing notification. */
+export function showLiveSessionAlert(
+  sessionId: string,
+  request: ZanvoNotificationRequest,
+  subject: string,
+): Promise<NativeDeliveryResult> {
+  const id = liveSessionNotificationId(sessionId);
+  if (!id) return deliverNativeNotification(request);
+  return show(id, { ...request, id }, { form: "alert", subject });
+}
+
+/** Leaves an alert about another subject in place: that one still waits for the user. */
+export async function dismissLiveSessionAlert(sessionId: string, subject: string): Promise<void> {
+  const id = liveSessionNotificationId(sessionId);
+  if (!id) return;
+  const last = shown.get(id);
+  // An untracked alert may be left over from an earlier process.
+  if (!last || (last.form === "alert" && last.subject === subject)) await withdraw(id);
+}
+
+export function clearLiveSessionNotification(sessionId: string): void {
+  const id = liveSessionNotificationId(sessionId);
+  if (id) quietly(() => withdraw(id));
+}
+
+/** Ongoing notifications cannot be swiped away, so they must go when their account closes. */
+export async function clearAllLiveSessionNotifications(): Promise<void> {
+  await Promise.all([...shown.keys()].map(withdraw));
+}
+
+async function show(
+  id: string,
+  request: ZanvoNotificationRequest,
+  state: Shown,
+): Promise<NativeDeliveryResult> {
+  shown.delete(id);
+  shown.set(id, state);
+  for (const oldest of shown.keys()) {
+    if (shown.size <= MAX_TRACKED_SESSIONS) break;
+    shown.delete(oldest);
+  }
+  const result = await inOrder(id, () => deliverNativeNotification(request));
+  if (!result.delivered && shown.get(id) === state) shown.delete(id);
+  return result;
+}
+
+function withdraw(id: string): Promise<void> {
+  shown.delete(id);
+  const request = { title: DEFAULT_NOTIFICATION_TITLE, id, collapseId: id };
+  return inOrder(id, () => dismissNativeNotification(request));
+}

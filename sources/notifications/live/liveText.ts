@@ -1,0 +1,36 @@
+/** Cleans the texts that leave the app for a notification, the lock screen or a widget. */
+import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
+import { SENSITIVE_VALUE_MASK } from "@zanvo/zoda/projection/turns/previewText";
+import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
+
+export const ZANVO_LIVE_MAX_APPROVAL_TEXT = 120;
+export const MAX_LIVE_ID_LENGTH = 160;
+
+const MAX_LIVE_TEXT = 80;
+const INVISIBLE_CHARACTERS = /[\p{Cc}\u200B-\u200D\u2060\uFEFF]/gu;
+
+export function isLiveId(id: string): boolean {
+  return id.length <= MAX_LIVE_ID_LENGTH && /^[\w.:-]+$/.test(id);
+}
+
+export function toLiveId(text: string): string {
+  return text.replace(/[^\w.:-]/g, "_").slice(0, MAX_LIVE_ID_LENGTH);
+}
+
+export function cleanText(text: string, fallback: string, limit = MAX_LIVE_TEXT): string {
+  const line = toOneLine(text);
+  if (!line) return fallback;
+  if (containsSensitiveValue(line)) return SENSITIVE_VALUE_MASK;
+  return line.length <= limit ? line : `${cutText(line, limit - 3).trimEnd()}...`;
+}
+
+/** Null unless the text can be shown whole: nobody should approve half of a command. */
+export function cleanApprovalText(text: string): string | null {
+  const line = toOneLine(text);
+  const fits = line !== "" && line.length <= ZANVO_LIVE_MAX_APPROVAL_TEXT;
+  return fits && !containsSensitiveValue(line) ? line : null;
+}
+
+function toOneLine(text: string): string {
+  return collapseWhitespace(text.replace(INVISIBLE_CHARACTERS, " "));
+}
