@@ -1,0 +1,191 @@
+/** Lists every request that waits for the user, and marks those that must be reviewed in the app. */
+import { type ReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { asRecord, nullableString, textOf } from "@zanvo/zoda/lib/records";
+import {
+  approvalRequestFingerprint,
+  summarizeApprovalRequest,
+} from "@zanvo/zoda/notifications/live/approvalRequests";
+import { isZanvoLiveCandidateSession } from "@zanvo/zoda/notifications/live/liveSnapshot";
+import { cleanApprovalText } from "@zanvo/zoda/notifications/live/liveText";
+import type { ZanvoLiveApprovalCandidate } from "@zanvo/zoda/notifications/live/liveTypes";
+import { isGateTool, PERMISSION_GATE_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import { buildInvocations } from "@zanvo/zoda/projection/turns/invocations";
+import {
+  type PendingPermissionGate,
+  pendingPermissionGates,
+} from "@zanvo/zoda/projection/turns/permissionGates";
+import { structuredQuestionFromMessage } from "@zanvo/zoda/projection/turns/structuredQuestion";
+import {
+  eventKindOf,
+  isToolMessage,
+  type ToolMessage,
+} from "@zanvo/zoda/projection/turns/toolCallGroups";
+import type { Session } from "@zanvo/zoda/records/session";
+import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
+import type { ZanvoZodaStoreState } from "@zanvo/zoda/records/storeSnapshot";
+
+const BROWSER_TOOL = "znv_browser_open";
+const REVIEW_ONLY_TOOLS = /^(?:zoda_plan_review|ExitPlanMode|AskUserQuestion|znv_ask)$/i;
+const MAX_GATE_ID_LENGTH = 256;
+/** Characters that hide or reorder text. */
+const DECEPTIVE_CHARACTERS = /[\p{Cc}\u061C\u200B-\u200F\u2028-\u202E\u2060\u2066-\u2069\uFEFF]/u;
+const PLAIN_GATE_ID = /^[\w.:-]+$/;
+const FILE_CHANGE_GATE_ID =
+  /^zoda:(?:write_file|edit|apply_patch):(?:[A-Za-z]:[/\\]|\\\\|\/).*:\d+$/;
+
+type Candidate = Omit<ZanvoLiveApprovalCandidate, "sessionId">;
+
+export function projectZanvoLiveApprovals(
+  state: ZanvoZodaStoreState,
+  owner: ReadOwnerScope,
+  now: number,
+): ZanvoLiveApprovalCandidate[] {
+  const owned = ownedState(state, owner);
+  return [...state.sessions.values()]
+    .filter(
+      (session) => session.attention === "awaiting" && isZanvoLiveCandidateSession(session, false),
+    )
+    .flatMap((session) => {
+      const transcript = state.sessionMessages.get(session.id);
+      const trusted = owned && transcript?.isLoaded && transcript.loadState.status === "ready";
+      return sessionCandidates(session, trusted ? transcript.messages : [], now).map(
+        (candidate) => ({
+          sessionId: session.id,
+          ...candidate,
+        }),
+      );
+    });
+}
+
+/** Whether the store's sessions were loaded for exactly this account, server, epoch and host. */
+export function ownedState(state: ZanvoZodaStoreState, owner: ReadOwnerScope): boolean {
+  return (
+    Boolean(owner.accountId && owner.serverUrl && owner.hostScopeId) &&
+    state.isDataReady &&
+    state.accountEpoch === owner.runtimeEpoch &&
+    sameReadOwnerScope(state.resourceStates.sessions.ownerScope, owner)
+  );
+}
+
+function sessionCandidates(
+  session: Session,
+  messages: readonly StoreMessage[],
+  now: number,
+): Candidate[] {
+  const gates = pendingPermissionGates(messages, now);
+  const starts = messages
+    .filter(isToolMessage)
+    .filter((message) => eventKindOf(message) === "tool-call-start");
+  const startsOf = (id: string) => starts.filter(({ tool }) => tool.id === id);
+  // The agent state may still list a request that the transcript shows as answered or expired.
+  const isSettled = (id: string) =>
+    startsOf(id).some(({ tool }) => isGateTool(tool.name)) && !gates.some((gate) => gate.id === id);
+
+  return mergeByRequestId([
+    ...agentStateCandidates(session).filter(({ requestId }) => !isSettled(requestId)),
+    ...gates.map((gate) => gateCandidate(gate, startsOf(gate.id))),
+    ...questionCandidates(messages),
+  ]);
+}
+
+/** Two sources that disagree about a request make it review only. */
+function mergeByRequestId(candidates: readonly Candidate[]): Candidate[] {
+  const merged = new Map<string, Candidate>();
+  for (const next of candidates) {
+    const known = merged.get(next.requestId) ?? next;
+    const agree =
+      approvalRequestFingerprint(known.request) === approvalRequestFingerprint(next.request);
+    merged.set(
+      next.requestId,
+      agree
+        ? { ...next, reviewOnly: known.reviewOnly || next.reviewOnly }
+        : { ...known, reviewOnly: true },
+    );
+  }
+  return [...merged.values()];
+}
+
+function agentStateCandidates({ agentState }: Session): Candidate[] {
+  return Object.entries(asRecord(agentState?.requests)).map(([requestId, request]) => {
+    const fields = asRecord(request);
+    const tool = nullableString(fields.tool) ?? "";
+    const reviewOnly =
+      fields.nativeRuntimeApproval === true || requiresReview(tool, requestId, fields.arguments);
+    return { requestId, request, reviewOnly };
+  });
+}
+
+function gateCandidate(gate: PendingPermissionGate, starts: readonly ToolMessage[]): Candidate {
+  const [first] = starts;
+  const tool = first?.text?.trim() ?? "";
+  const request = { tool, arguments: gate.toolInput };
+  const approvable =
+    first?.tool.name === PERMISSION_GATE_TOOL &&
+    tool !== "" &&
+    isApprovableGateId(gate.id) &&
+    !requiresReview(tool, gate.id, gate.toolInput) &&
+    new Set(starts.map(startIdentity)).size === 1;
+  return {
+    requestId: gate.id,
+    request,
+    reviewOnly: !approvable,
+    summary: tool === BROWSER_TOOL ? browserSummary(gate) : summarizeApprovalRequest(request),
+    fingerprint: approvalRequestFingerprint({
+      tool,
+      arguments: {
+        input: gate.toolInput,
+        description: gate.toolDescription,
+        agent: gate.agentId,
+        turn: first?.turn,
+        createdAt: gate.createdAt,
+        expiresAt: gate.expiresAt,
+      },
+    }),
+  };
+}
+
+function questionCandidates(messages: readonly StoreMessage[]): Candidate[] {
+  return buildInvocations(messages).flatMap((message) => {
+    const question = structuredQuestionFromMessage(message);
+    if (question?.state !== "pending") return [];
+    const request = { tool: "znv_ask", arguments: question };
+    return [{ requestId: question.requestId, reviewOnly: true, request }];
+  });
+}
+
+function requiresReview(tool: string, requestId: string, input: unknown): boolean {
+  return (
+    /^zoda:plan:/i.test(requestId) ||
+    REVIEW_ONLY_TOOLS.test(tool) ||
+    asRecord(input).nativeRuntimeApproval === true ||
+    (tool === BROWSER_TOOL && !addressHostOf(input))
+  );
+}
+
+function isApprovableGateId(id: string): boolean {
+  return (
+    id.length <= MAX_GATE_ID_LENGTH &&
+    !DECEPTIVE_CHARACTERS.test(id) &&
+    (PLAIN_GATE_ID.test(id) || FILE_CHANGE_GATE_ID.test(id))
+  );
+}
+
+function startIdentity({ text, tool, agent, turn, createdAt }: ToolMessage): string {
+  const { description, permission } = tool;
+  const input = tool.input ?? tool.arguments;
+  return approvalRequestFingerprint({
+    tool: text,
+    arguments: { input, description, agent, turn, createdAt, expiresAt: permission?.expiresAt },
+  });
+}
+
+/** The agent writes the description and could name any site in it, so the real host comes first. */
+function browserSummary({ toolInput, toolDescription }: PendingPermissionGate): string | null {
+  const host = addressHostOf(toolInput);
+  return host && toolDescription ? cleanApprovalText(`${host}: ${toolDescription}`) : null;
+}
+
+function addressHostOf(input: unknown): string | null {
+  const address = textOf(asRecord(input), "url");
+  return address && URL.canParse(address) ? new URL(address).host || null : null;
+}

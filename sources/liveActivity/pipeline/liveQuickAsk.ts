@@ -1,0 +1,55 @@
+/** Hands text typed into the summary notification to the work drawer's Ask. */
+import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { currentReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+
+/** Resolves to true when it took the text. */
+export type ZanvoLiveQuickAskHandler = (text: string) => Promise<boolean> | boolean;
+
+interface ZanvoLiveQuickAskSlot {
+  handler: ZanvoLiveQuickAskHandler | null;
+  pending: { readonly text: string; isCurrent(): boolean } | null;
+}
+
+const slot: ZanvoLiveQuickAskSlot = { handler: null, pending: null };
+
+/** The returned function never removes a newer handler. */
+export function registerZanvoLiveQuickAsk(handler: ZanvoLiveQuickAskHandler): () => void {
+  slot.handler = handler;
+  return () => {
+    if (slot.handler === handler) slot.handler = null;
+  };
+}
+
+/** Takes the text that no handler took. Null when the account has changed since. */
+export function consumePendingZanvoLiveAsk(): string | null {
+  const { pending } = slot;
+  slot.pending = null;
+  return pending?.isCurrent() ? pending.text : null;
+}
+
+/** "pending": the text waits for the drawer. "dropped": no account is open to own it. */
+export async function offerQuickAsk(text: string): Promise<"taken" | "pending" | "dropped"> {
+  const isCurrent = captureAskReceiptOwner();
+  if (!isCurrent) return "dropped";
+  try {
+    if (await slot.handler?.(text)) return "taken";
+  } catch {
+    // The text is kept below, as if no handler were registered.
+  }
+  if (isCurrent()) slot.pending = { text, isCurrent };
+  return "pending";
+}
+
+export function resetQuickAskForTests(): void {
+  slot.handler = null;
+  slot.pending = null;
+}
+
+function captureAskReceiptOwner(): (() => boolean) | null {
+  const host = getOptionalDefaultZanvoZodaHost();
+  const owner = currentReadOwnerScope(host);
+  if (!owner.accountId || !owner.serverUrl || !owner.hostScopeId) return null;
+  return () =>
+    getOptionalDefaultZanvoZodaHost() === host &&
+    sameReadOwnerScope(owner, currentReadOwnerScope(host));
+}
