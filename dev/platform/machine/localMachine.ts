@@ -22,6 +22,7 @@ import type {
 import { Agent } from "./agent";
 import { Files } from "./files";
 import type { ProjectFolder } from "./projectFolder";
+import { sealUnderNewKey } from "./recordSealing";
 import { Terminals } from "./terminals";
 
 export interface MachineIdentity {
@@ -154,20 +155,15 @@ export class LocalMachine implements MachineLink {
         permissionMode,
       },
     };
-    const dataKey = new Uint8Array(randomBytes(32));
-    const [sealed = []] = await (await account.openEncryption(dataKey)).encrypt([metadata]);
-    const wrappedKey = await account.encryptEncryptionKey(dataKey);
-    return {
-      dataEncryptionKey: Buffer.from(wrappedKey).toString("base64"),
-      metadata: Buffer.from(sealed).toString("base64"),
-    };
+    const { wrappedKey, ciphertext } = await sealUnderNewKey(account, metadata);
+    return { dataEncryptionKey: wrappedKey, metadata: ciphertext };
   }
 
-  /** Unwraps the session's data key, whether this machine drew it or a client did for a fork. */
   async notifyAccount(record: NotificationRecord): Promise<void> {
     this.options.publish(await accountNotificationEvent(await this.encryption, record));
   }
 
+  /** Unwraps the session's data key, whether this machine drew it or a client did for a fork. */
   async encryptionOf({ id, dataEncryptionKey }: StoredSession): Promise<SessionEncryption> {
     const account = await this.encryption;
     await account.initializeSessions([[id, await account.decryptEncryptionKey(dataEncryptionKey)]]);

@@ -2,6 +2,10 @@
 import type { SessionEncryption } from "@zanvo/sync";
 import { delay, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import {
+  type NotificationRecord,
+  relaySessionNotification,
+} from "../notifications/hubNotifications";
 import type { PermissionAnswer } from "../sessions/hostedAccount";
 import { newId } from "../sessions/routes";
 import type { StoredSession } from "../sessions/storedSession";
@@ -160,8 +164,7 @@ export class Turn {
       this.openGate = { id, resolve };
     });
     await this.write({ t: "tool-call-start", ...gate, title: name, args, description: asks });
-    await this.write({
-      t: "notification",
+    await this.notify({
       category: "session.awaitingApproval",
       title: "Approval needed",
       body: asks,
@@ -180,6 +183,14 @@ export class Turn {
     session.setActivity("thinking");
     await this.write({ t: "tool-call-end", ...gate, permissions });
     return permissions.result === "approved";
+  }
+
+  /** The transcript keeps the notification; the hub takes it to clients that do not show the session. */
+  private async notify(fields: Omit<NotificationRecord, "id">): Promise<void> {
+    const { session, encryption } = this.options;
+    const id = newId("evt");
+    await relaySessionNotification(session, encryption, { id, ...fields });
+    await this.write({ t: "notification", ...fields }, null, id);
   }
 
   private startWaiting(): void {
@@ -211,10 +222,10 @@ export class Turn {
     });
   }
 
-  private async write(ev: object, localId: string | null = null): Promise<void> {
+  private async write(ev: object, localId: string | null = null, id = newId("evt")): Promise<void> {
     const { session, encryption, model } = this.options;
     const envelope = {
-      id: newId("evt"),
+      id,
       role: "agent",
       agent: "agent_root",
       time: Date.now(),

@@ -1,4 +1,5 @@
 /** What the server holds for one account, and all that it can ask of the account's machine. */
+import type { DeviceReports } from "../notifications/devices";
 import type { MessageQueue } from "./messageQueue";
 import type { SessionStore } from "./sessionStore";
 import type {
@@ -13,6 +14,7 @@ export interface HostedAccount<Machine extends MachineLink = MachineLink> {
   readonly accountId: string;
   readonly sessions: SessionStore;
   readonly workspaces: Workspaces;
+  readonly devices: DeviceReports;
   readonly machine: Machine;
 }
 

@@ -1,6 +1,7 @@
 /** A real code host on the local platform, opened the way the account runtime opens one. */
 import { Encryption } from "@zanvo/sync";
 import { bootstrapStandaloneZanvoZodaHost } from "@zanvo/zoda/codeHost/hostBootstrap";
+import type { SyncNotificationSinks } from "@zanvo/zoda/codeHost/syncClient/syncClientTypes";
 import { pendingPermissionGates } from "@zanvo/zoda/projection/turns/permissionGates";
 import { createStandaloneSignalRSyncUpdates } from "@zanvo/zoda/realtime/controlHub";
 import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
@@ -31,15 +32,16 @@ export async function openPlatform(): Promise<TestPlatform> {
 export async function openClient(
   platform: TestPlatform,
   account: TestAccount,
+  sinks?: SyncNotificationSinks,
 ): Promise<TestClient> {
   const connections = platform.hub.connectionCount();
-  const client = createClient(account);
+  const client = createClient(account, sinks);
   await client.open();
   await eventually(() => expect(platform.hub.connectionCount()).toBeGreaterThan(connections));
   return client;
 }
 
-export function createClient(firstAccount: TestAccount) {
+export function createClient(firstAccount: TestAccount, sinks?: SyncNotificationSinks) {
   let account = firstAccount;
   const errors: [message: string, error: unknown][] = [];
   const notifications: SessionNotification[] = [];
@@ -60,6 +62,7 @@ export function createClient(firstAccount: TestAccount) {
     },
     deliverSessionNotification: (_sessionId, notification) => notifications.push(notification),
     dismissSessionNotification: (_sessionId, notification) => dismissed.push(notification),
+    ...sinks,
     ui: { showError: (message, error) => errors.push([message, error]) },
   });
   const state = () => host.store.getSnapshot();
