@@ -12,6 +12,8 @@ export interface ActivityLiveSource {
   readonly kind?: string;
   readonly runId?: string | null;
   readonly jobId?: string | null;
+  readonly sessionId?: string | null;
+  readonly workItemId?: string | null;
   readonly projectId?: string | null;
   readonly workspaceId?: string | null;
   readonly scope?: { readonly projectId?: string | null } | null;
@@ -56,7 +58,7 @@ export interface ActivityCiRun {
 export interface ActivityFact {
   readonly title?: string | null;
   readonly progress?: ActivityProgress | null;
-  readonly estimate?: string | null;
+  readonly estimate?: { readonly etaMs: number | null; readonly costUsd: number | null } | null;
   readonly attentionLabel?: string | null;
 }
 

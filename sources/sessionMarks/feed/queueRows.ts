@@ -33,7 +33,7 @@ export interface ActivityQueueRow {
   readonly at: number | null;
   readonly scope: ActivityScope;
   readonly progress: ActivityProgress | null;
-  readonly estimate?: string | null;
+  readonly estimate?: ActivityFact["estimate"];
   readonly attentionLabel?: string | null;
   readonly source:
     | { readonly type: "live"; readonly row: ActivityLiveRow }
