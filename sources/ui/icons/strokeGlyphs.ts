@@ -76,6 +76,7 @@ import LayoutGrid from "lucide-react-native/icons/layout-grid";
 import Lightbulb from "lucide-react-native/icons/lightbulb";
 import Link from "lucide-react-native/icons/link";
 import List from "lucide-react-native/icons/list";
+import ListChecks from "lucide-react-native/icons/list-checks";
 import Loader from "lucide-react-native/icons/loader";
 import Locate from "lucide-react-native/icons/locate";
 import Lock from "lucide-react-native/icons/lock";
@@ -236,6 +237,7 @@ const GLYPHS: Readonly<Record<string, GlyphComponent>> = {
   lightbulb: Lightbulb,
   link: Link,
   list: List,
+  "list-checks": ListChecks,
   loader: Loader,
   locate: Locate,
   lock: Lock,

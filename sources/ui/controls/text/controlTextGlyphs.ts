@@ -36,6 +36,7 @@ const LINE_GLYPHS: Readonly<Record<string, string>> = {
   "exchange-alt": "repeat",
   "clock-o": "clock",
   spinner: "loader",
+  "format-list-checks": "list-checks",
   "sliders-h": "sliders",
   "project-diagram": "git-branch",
   cube: "box",
