@@ -18,6 +18,10 @@ import { serveRoutes } from "./sessions/routes";
 import { sessionRoutes } from "./sessions/sessionRoutes";
 import { SessionStore } from "./sessions/sessionStore";
 import { Workspaces } from "./sessions/workspaces";
+import { BackgroundTasks } from "./tasks/backgroundTasks";
+import { ProjectWork } from "./tasks/projectWork";
+import { addSampleWork } from "./tasks/sampleWork";
+import { taskRoutes } from "./tasks/taskRoutes";
 
 export interface CodePlatformOptions {
   /** The account that a request proves to speak for, or null. Called at most once for a request. */
@@ -25,6 +29,8 @@ export interface CodePlatformOptions {
   /** The agent's pause between two steps of a turn; 0 for tests. */
   readonly agentPaceMs?: number;
   readonly hub?: ControlHub;
+  /** False starts accounts without sample tasks and planned work. */
+  readonly sampleWork?: boolean;
 }
 
 export interface CodePlatform {
@@ -72,7 +78,11 @@ export function createCodePlatform(options: CodePlatformOptions): CodePlatform {
       paceMs: agentPaceMs,
     });
     const workspaces = new Workspaces(machine.id, folder.root);
+    const tasks = new BackgroundTasks(publish);
+    const projectWork = new ProjectWork({ accountId, projectId: workspaces.project.id }, publish);
     const hosted = {
+      tasks,
+      projectWork,
       accountId,
       machine,
       workspaces,
@@ -80,6 +90,7 @@ export function createCodePlatform(options: CodePlatformOptions): CodePlatform {
       devices: new DeviceReports(),
     };
     accounts.set(accountId, hosted);
+    if (options.sampleWork ?? true) addSampleWork(hosted);
     return hosted;
   }
 
@@ -95,6 +106,7 @@ export function createCodePlatform(options: CodePlatformOptions): CodePlatform {
       ...machineRoutes,
       ...deviceRoutes,
       ...providerRoutes,
+      ...taskRoutes,
       ...suiteNotificationRoutes,
     },
     (request) => {

@@ -1,5 +1,7 @@
 /** What the server holds for one account, and all that it can ask of the account's machine. */
 import type { DeviceReports } from "../notifications/devices";
+import type { BackgroundTasks } from "../tasks/backgroundTasks";
+import type { ProjectWork } from "../tasks/projectWork";
 import type { MessageQueue } from "./messageQueue";
 import type { SessionStore } from "./sessionStore";
 import type {
@@ -14,6 +16,8 @@ export interface HostedAccount<Machine extends MachineLink = MachineLink> {
   readonly accountId: string;
   readonly sessions: SessionStore;
   readonly workspaces: Workspaces;
+  readonly tasks: BackgroundTasks;
+  readonly projectWork: ProjectWork;
   readonly devices: DeviceReports;
   readonly machine: Machine;
 }

@@ -73,7 +73,12 @@ export async function startTestPlatform({ agentPaceMs = 0 } = {}): Promise<TestP
   const bearerOf = (request: Request): TestAccount | undefined =>
     accounts.get(/^Bearer (.+)$/.exec(request.headers.get("Authorization") ?? "")?.[1] ?? "");
   const accountOf = (request: Request) => bearerOf(request)?.accountId ?? null;
-  const code = createCodePlatform({ accountOf, agentPaceMs, hub: { ...hub, send } });
+  const code = createCodePlatform({
+    sampleWork: false,
+    accountOf,
+    agentPaceMs,
+    hub: { ...hub, send },
+  });
 
   const server = await serve([
     {
