@@ -25,12 +25,14 @@ import { forms } from "./forms";
 import { keysAndValues } from "./keysAndValues";
 import { listCards } from "./listCards";
 import { listRows } from "./listRows";
+import { liveWork } from "./liveWork";
 import { menus } from "./menus";
 import { modals } from "./modals";
 import { motion } from "./motion";
 import { navigationRows } from "./navigationRows";
 import { notes } from "./notes";
 import { notices } from "./notices";
+import { notifications } from "./notifications";
 import { overlays } from "./overlays";
 import { pageDialogs } from "./pageDialogs";
 import { pageFrames } from "./pageFrames";
@@ -65,6 +67,7 @@ const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   chipsAndChoices,
   switches,
   statusMarks,
+  liveWork,
   dataTables,
   cards,
   cardGrids,
@@ -88,6 +91,7 @@ const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   chatParts,
   toolCalls,
   permissionRequests,
+  notifications,
   composers,
 };
 
