@@ -7,6 +7,11 @@ import {
 import type { ZanvoZodaHostOptions } from "@zanvo/zoda/codeHost/hostOptions";
 import { createStandaloneSyncCryptoFactory } from "@zanvo/zoda/codeHost/syncClient/syncCrypto";
 import { createStandaloneAuthoredSubmissionHandleStore } from "@zanvo/zoda/drafts/authoredSubmissionHandleStore";
+import {
+  deliverAccountNotificationEvent,
+  deliverSessionNotificationEvent,
+  dismissSessionNotificationEvent,
+} from "@zanvo/zoda/notifications/delivery/sessions/sessionNotificationEvents";
 import type { AccountContentKey } from "./contentKeySealing";
 
 export type AccountConnection = Pick<
@@ -38,6 +43,9 @@ export function bootstrapAccountHost(
       ),
     syncCrypto: createStandaloneSyncCryptoFactory(async () => ({ Encryption })),
     authoredSubmissionHandles: createStandaloneAuthoredSubmissionHandleStore(),
+    deliverSessionNotification: deliverSessionNotificationEvent,
+    dismissSessionNotification: dismissSessionNotificationEvent,
+    deliverAccountNotification: deliverAccountNotificationEvent,
   });
   return bootstrapped;
 }

@@ -1,0 +1,71 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { openFreshAccount } from "../testing/freshNotifications";
+import {
+  claimExtensionUpdateNotice,
+  dismissExtensionUpdateNotice,
+  parseNoticeState,
+} from "./extensionUpdateNotices";
+import { type KvItem, kvSet } from "./keyValueClient";
+
+function memoryPersistence(value?: string) {
+  const persistence = {
+    item: (value ? { key: "k", value, version: 0 } : null) as KvItem | null,
+    mirror: null as string | null,
+    read: async (): Promise<KvItem | null> => persistence.item,
+    async write(text: string, version: number) {
+      if (version !== (persistence.item?.version ?? -1)) throw new Error("conflict");
+      persistence.item = { key: "k", value: text, version: version + 1 };
+    },
+    readLocal: (): string | null => persistence.mirror,
+    writeLocal(text: string) {
+      persistence.mirror = text;
+    },
+  };
+  return persistence;
+}
+
+test.each(["ext", "__proto__"])(
+  "of two claims for %s at once one wins, and a newer version can be claimed again",
+  async (id) => {
+    const store = memoryPersistence();
+    const claim = (version: string) => claimExtensionUpdateNotice(id, version, store, 10);
+    const notices = () => Object.values(parseNoticeState(store.item?.value).notices);
+    expect(await Promise.all([claim("2.0"), claim("2.0")])).toEqual([true, false]);
+    await dismissExtensionUpdateNotice(id, "1.0", store, 15);
+    await dismissExtensionUpdateNotice(id, "2.0", store, 20);
+    expect(notices()).toEqual([{ latestVersion: "2.0", notifiedAt: 10, dismissedAt: 20 }]);
+    expect(await claim("3.0")).toBe(true);
+    expect(notices()).toEqual([{ latestVersion: "3.0", notifiedAt: 10 }]);
+  },
+);
+
+test.each([
+  ["an unreachable server", { read: () => Promise.reject(new Error("offline")) }],
+  ["a record of a newer version", {}],
+])("with %s the claim uses the mirror and writes nothing", async (_name, overrides) => {
+  const store = Object.assign(memoryPersistence('{"version":2,"entries":[1]}'), overrides);
+  expect(await claimExtensionUpdateNotice("ext", "2.0", store)).toBe(true);
+  expect(await claimExtensionUpdateNotice("ext", "2.0", store)).toBe(false);
+  expect(store.item?.version).toBe(0);
+});
+
+test("a conflict that shows our own value is a success only on a retry", async () => {
+  const conflict = () =>
+    Response.json(
+      { success: false, errors: [{ key: "k", value: "v", version: 4, error: "version-mismatch" }] },
+      { status: 409 },
+    );
+  const responses = [conflict(), new Response(null, { status: 500 }), conflict()];
+  await openFreshAccount({ answer: () => responses.shift() ?? Response.error() });
+  await expect(kvSet(null, "k", "v")).rejects.toThrow(
+    'Failed to set key "k": version-mismatch (current version: 4)',
+  );
+
+  vi.useFakeTimers();
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  const retried = kvSet(null, "k", "v");
+  await vi.runAllTimersAsync();
+  expect(await retried).toBe(4);
+});

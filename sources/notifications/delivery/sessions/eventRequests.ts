@@ -1,0 +1,161 @@
+/** Maps the notification events of sessions and of the account to requests. */
+import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { asRecord, definedFields, isOneOf, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import type { Session } from "@zanvo/zoda/records/session";
+import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
+import { nativeAppDeepLinkFromPath } from "@zanvo/zoda/zoda/deepLinks";
+import {
+  buildLiveSessionNotificationRequest,
+  isLiveSessionNativeEligible,
+} from "../../live/liveSessionRequest";
+import { normalizeNativeMode } from "../notificationPolicy";
+import {
+  DEFAULT_NOTIFICATION_TITLE,
+  NOTIFICATION_KINDS,
+  NOTIFICATION_SYSTEMS,
+  NOTIFICATION_URGENCIES,
+  type ZanvoNotificationRequest,
+} from "../notificationRequest";
+import {
+  backgroundCommandToastDurationMs,
+  isBackgroundCommandNotificationId,
+  parseBackgroundCommandOutcome,
+  presentBackgroundCommandNotice,
+} from "./backgroundCommandNotices";
+import {
+  asksForApproval,
+  channelForCategory,
+  isTimeSensitive,
+  kindForCategory,
+} from "./categoryStyles";
+import { buildZodaSessionNotificationDeepLink } from "./sessionLinks";
+
+export type NotificationEvent = Partial<SessionNotification>;
+
+/** In the background, an event that needs the user takes the form of the session's ongoing alert. */
+export function sessionNotificationToRequest(
+  sessionId: string,
+  event: NotificationEvent,
+): ZanvoNotificationRequest {
+  const request = ordinarySessionRequest(sessionId, event);
+  const category = categoryOf(event);
+  const needsYou = category === "agent.contact" || asksForApproval(category);
+  const alert =
+    needsYou &&
+    isLiveSessionNativeEligible({ tier: "needsYou" }) &&
+    buildLiveSessionNotificationRequest({
+      sessionId,
+      state: "awaiting",
+      preview: request.body,
+      deepLink: request.deepLink,
+    });
+  if (!alert) return request;
+  // The id stays the event's own. Under the alert's id, which all events of a session share, one
+  // history entry would overwrite the other, and removing one would silence all later ones.
+  const { title, body, collapseId, actions } = alert;
+  return {
+    ...request,
+    title,
+    body,
+    collapseId,
+    actions,
+    data: { ...request.data, ...alert.data, category },
+    native: { ...request.native, ...alert.native, categoryId: category },
+  };
+}
+
+export function isSessionAlert(request: ZanvoNotificationRequest): boolean {
+  return request.data?.type === "live-session";
+}
+
+export function ordinarySessionRequest(
+  sessionId: string,
+  event: NotificationEvent,
+): ZanvoNotificationRequest {
+  const category = categoryOf(event);
+  const request = eventRequest(event, {
+    collapseId: `session:${category}:${sessionId}:${event.seq ?? Date.now()}`,
+    threadId: `zoda-session:${sessionId}`,
+    deepLink: buildZodaSessionNotificationDeepLink({
+      sessionId,
+      focus: asksForApproval(category) ? "approval" : "latest",
+      requestId: trimmed(event.requestId),
+      workflowRunId: trimmed(event.workflowRunId),
+    }),
+  });
+  const data = { sessionId, ...request.data };
+  if (!isBackgroundCommandNotificationId(event.id)) return { ...request, data };
+
+  const outcome = parseBackgroundCommandOutcome(category, event.body);
+  const metadata = storedSession(sessionId)?.metadata;
+  const sessionTitle = trimmed(metadata?.title) ?? trimmed(asRecord(metadata?.summary).text);
+  const { title, body } = presentBackgroundCommandNotice({ sessionTitle, outcome });
+  const toastDurationMs = backgroundCommandToastDurationMs(outcome.failed);
+  return definedFields({ ...request, title, body, data: { ...data, toastDurationMs } });
+}
+
+export function accountNotificationToRequest(event: NotificationEvent): ZanvoNotificationRequest {
+  const category = categoryOf(event);
+  return eventRequest(event, {
+    collapseId: `account:${category}:${event.id || (event.seq ?? Date.now())}`,
+    threadId: `zoda-account:${category}`,
+    deepLink: nativeAppDeepLinkFromPath(event.deepLink) ?? undefined,
+  });
+}
+
+export function categoryOf(event: NotificationEvent): string {
+  return trimmed(event.category) ?? "agent.contact";
+}
+
+export function storedSession(sessionId: string): Session | undefined {
+  return getOptionalDefaultZanvoZodaHost()?.store?.getSnapshot().sessions.get(sessionId);
+}
+
+/** The event's own collapse id and thread id win over those of `source`; its link does not. */
+function eventRequest(
+  event: NotificationEvent,
+  source: { readonly collapseId: string; readonly threadId: string; readonly deepLink?: string },
+): ZanvoNotificationRequest {
+  const { kind, urgency } = event;
+  const { deepLink } = source;
+  const category = categoryOf(event);
+  const collapseId = trimmed(event.collapseId) ?? source.collapseId;
+  const threadId = trimmed(event.threadId) ?? source.threadId;
+  const channel = channelForCategory(category);
+  const level = isTimeSensitive(category) ? "timeSensitive" : undefined;
+  const os = [...new Set(event.targetOs)].filter((name) => isOneOf(NOTIFICATION_SYSTEMS, name));
+  return definedFields<ZanvoNotificationRequest>({
+    id: event.id || undefined,
+    category,
+    title: trimmed(event.title) ?? DEFAULT_NOTIFICATION_TITLE,
+    body: trimmed(event.body),
+    kind: isOneOf(NOTIFICATION_KINDS, kind) ? kind : kindForCategory(category),
+    urgency: isOneOf(NOTIFICATION_URGENCIES, urgency) ? urgency : (level ?? "normal"),
+    deepLink,
+    collapseId,
+    threadId,
+    data: definedFields({
+      category,
+      deepLink,
+      collapseId,
+      threadId,
+      requestId: trimmed(event.requestId),
+      workflowRunId: trimmed(event.workflowRunId),
+      executionCommunication: event.executionCommunication,
+    }),
+    native: definedFields({
+      mode: normalizeNativeMode(event.nativeMode) ?? undefined,
+      channel,
+      threadId,
+      collapseId,
+      categoryId: category,
+      sound: channel.sound,
+      interruptionLevel: level,
+    }),
+    target: os.length > 0 ? { scope: "currentDevice", os } : undefined,
+  });
+}
+
+function trimmed(value: unknown): string | undefined {
+  return trimmedOrNull(value) ?? undefined;
+}

@@ -1,0 +1,176 @@
+import { memoryNotifications as phone } from "@zanvo/zoda/platform/notifications/index.memory";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { updateLiveSessionNotification } from "../../live/liveSessionNotifications";
+import { getRecordedZanvoLiveActivity } from "../../live/liveSources";
+import { setZanvoLiveSummaryActive, setZanvoLiveSummaryTaskIds } from "../../live/liveSummaryState";
+import { setAppActive } from "../../testing/appState";
+import { openFreshAccount } from "../../testing/freshNotifications";
+import {
+  getNotificationCenterSnapshot as center,
+  removeNotificationFromHistory,
+  setNotificationCenterScope,
+} from "../inAppNotifications";
+import {
+  accountNotificationToRequest,
+  type NotificationEvent,
+  sessionNotificationToRequest,
+} from "./eventRequests";
+import {
+  deliverSessionNotificationEvent as deliver,
+  dismissSessionNotificationEvent as dismiss,
+} from "./sessionNotificationEvents";
+
+vi.mock(
+  "@zanvo/zoda/platform/appState",
+  () => import("@zanvo/zoda/notifications/testing/appState"),
+);
+
+const LIVE_ID = "zanvo-live-YWJj";
+const approval = (n: number) => ({
+  id: `evt-${n}`,
+  category: "session.awaitingApproval",
+  title: "Approval needed",
+  body: `Command ${n}`,
+  requestId: `r${n}`,
+});
+const completed = { id: "done", category: "session.completed", title: "Done" };
+const shownBody = () => phone.shown.get(LIVE_ID)?.body;
+
+async function stream(text: string | null, afterMs = 0): Promise<void> {
+  await vi.advanceTimersByTimeAsync(afterMs);
+  updateLiveSessionNotification("abc", text === null ? null : { text, thinking: true });
+  await vi.advanceTimersByTimeAsync(0);
+}
+
+beforeEach(async () => {
+  await openFreshAccount();
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test.each([
+  [" ", "zanvo-agent", "info", "normal", "latest"],
+  ["plan.ready", "zanvo-approval", "success", "normal", "approval"],
+  ["workflow.gateWaiting", "zanvo-workflow", "warning", "timeSensitive", "approval"],
+  ["schedule.failed", "zanvo-system", "error", "timeSensitive", "latest"],
+])("category %j is mapped", (category, id, kind, urgency, focus) => {
+  expect(
+    sessionNotificationToRequest("abc", {
+      category,
+      urgency: "high",
+      targetOs: ["ios", "watch", "ios"],
+    }),
+  ).toMatchObject({
+    title: "Zanvo Zoda",
+    kind,
+    urgency,
+    native: { channel: { id } },
+    target: { os: ["ios"] },
+    deepLink: `zanvocode:///sessions/abc/notifications/${focus}`,
+  });
+});
+
+test("an account event loses a link that is not allowed", () => {
+  expect(
+    JSON.stringify(accountNotificationToRequest({ deepLink: "https://evil.example" })),
+  ).not.toContain("evil");
+});
+
+test.each<[string, NotificationEvent, { entries: number; unread: number; toasts: number }]>([
+  ["ordinary news", completed, { entries: 0, unread: 0, toasts: 0 }],
+  ["a contact", { category: "agent.contact" }, { entries: 1, unread: 0, toasts: 0 }],
+  ["history", { ...completed, historyOnly: true }, { entries: 1, unread: 1, toasts: 0 }],
+  ["mode always", { ...completed, nativeMode: "always" }, { entries: 1, unread: 1, toasts: 1 }],
+  [
+    "an agent's wait",
+    { id: "background-command:1", body: "sleep 30\nExit code: 0", nativeMode: "always" },
+    { entries: 0, unread: 0, toasts: 0 },
+  ],
+])("%s of the session on screen", async (_name, event, outcome) => {
+  await deliver("abc", event, { activeSessionId: "abc" });
+  const { history, unreadCount, notifications } = center();
+  expect({ entries: history.length, unread: unreadCount, toasts: notifications.length }).toEqual(
+    outcome,
+  );
+});
+
+test("while the summary shows other work, news goes into it and approvals still alert", async () => {
+  setZanvoLiveSummaryActive(true);
+  setZanvoLiveSummaryTaskIds(["abc", "other"]);
+  await deliver("abc", completed);
+  await deliver("abc", approval(1));
+  expect(center()).toMatchObject({ unreadCount: 2, notifications: [{ id: "evt-1" }] });
+  expect(getRecordedZanvoLiveActivity()).toMatchObject([
+    { id: "notice-done", kind: "taskFinished" },
+  ]);
+  await openFreshAccount();
+  expect(getRecordedZanvoLiveActivity()).toEqual([]);
+});
+
+test("removing one approval from the history does not silence the next", async () => {
+  setAppActive(false);
+  await deliver("abc", approval(1));
+  removeNotificationFromHistory(center().history[0]?.id ?? "");
+  await deliver("abc", approval(2));
+  await deliver("abc", approval(3));
+  expect(center()).toMatchObject({
+    unreadCount: 2,
+    notifications: [{ id: "evt-2" }, { id: "evt-3" }],
+  });
+  expect([...phone.shown.values()]).toMatchObject([
+    { identifier: LIVE_ID, sticky: true, channelId: "zanvo-live-attention" },
+  ]);
+});
+
+test("an alert shown in the background goes when its request is answered in front", async () => {
+  setAppActive(false);
+  await deliver("abc", approval(1));
+  await deliver("abc", approval(2));
+  setAppActive(true);
+  await dismiss("abc", approval(1));
+  expect(shownBody()).toBe("Command 2");
+  await dismiss("abc", approval(2));
+  expect(phone.shown.size).toBe(0);
+  expect(center()).toMatchObject({ unreadCount: 0, notifications: [] });
+});
+
+test.each([
+  ["a terminal event", () => deliver("abc", completed)],
+  ["the app coming to the front", async () => setAppActive(true)],
+])("streaming leaves an alert alone until %s", async (_name, release) => {
+  setAppActive(false);
+  updateLiveSessionNotification("abc", { text: "Thinking", thinking: true });
+  updateLiveSessionNotification("abc", null);
+  await deliver("abc", approval(1));
+  await stream("More thinking", 5000);
+  await stream(null);
+  expect(shownBody()).toBe("Command 1");
+  await release();
+  await stream(null);
+  expect(shownBody()).toBeUndefined();
+});
+
+test("progress is rate limited, retried after a failure, and gives way to the summary", async () => {
+  setAppActive(false);
+  phone.permission = "denied";
+  await stream("refused");
+  phone.permission = "granted";
+  await stream("one");
+  await stream("two", 500);
+  await stream("three", 800);
+  await stream("three", 5000);
+  expect(phone.presented.map(({ body }) => body)).toEqual(["one", "three"]);
+  setZanvoLiveSummaryActive(true);
+  await stream("four");
+  expect(phone.shown.size).toBe(0);
+});
+
+test("a delivery that outlasts its account shows no toast in the next one", async () => {
+  setAppActive(false);
+  const delivery = deliver("abc", approval(1));
+  setNotificationCenterScope({ accountId: "next" });
+  await delivery;
+  expect(center()).toMatchObject({ history: [], notifications: [] });
+});

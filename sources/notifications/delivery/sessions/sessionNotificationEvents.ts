@@ -1,0 +1,166 @@
+/** The code host's three notification hooks: they decide what becomes of each event. */
+import { trimmedOrNull } from "@zanvo/zoda/lib/records";
+import {
+  isNeedsYouHeadsUpCategory,
+  zanvoLiveActivityKindForCategory,
+} from "../../live/liveCategories";
+import {
+  clearLiveSessionNotification,
+  dismissLiveSessionAlert,
+  showLiveSessionAlert,
+} from "../../live/liveSessionNotifications";
+import { recordZanvoLiveActivity } from "../../live/liveSources";
+import { zanvoLiveSummaryKeepsOtherTasks } from "../../live/liveSummaryState";
+import { toLiveId } from "../../live/liveText";
+import { getNotificationCenterScope } from "../inAppNotifications";
+import { isZanvoAppForeground } from "../nativeNotifications";
+import {
+  deliverZanvoNotification,
+  dismissZanvoNotification,
+  type NotificationDeliveryOptions,
+} from "../notificationDelivery";
+import { isExecutionCommunicationCategory } from "../notificationTiers";
+import {
+  isAgentWaitCommand,
+  isBackgroundCommandNotificationId,
+  parseBackgroundCommandOutcome,
+} from "./backgroundCommandNotices";
+import { asksForApproval, endsSessionWork } from "./categoryStyles";
+import {
+  accountNotificationToRequest,
+  categoryOf,
+  isSessionAlert,
+  type NotificationEvent,
+  ordinarySessionRequest,
+  sessionNotificationToRequest,
+  storedSession,
+} from "./eventRequests";
+
+export interface ZodaSessionNotificationBridgeOptions
+  extends Pick<NotificationDeliveryOptions, "extensionState" | "notificationScope"> {
+  /** The session that the user has open. */
+  readonly activeSessionId?: string | null;
+  /** False also announces the events of the open session while the app is in front. */
+  readonly suppressCurrentSessionForeground?: boolean;
+}
+
+const SESSION_ORIGIN = { kind: "agent", label: "Zanvo Zoda agents" };
+const ACCOUNT_ORIGIN = { kind: "agent", label: "Zanvo account" };
+
+const registeredOptions = new Set<ZodaSessionNotificationBridgeOptions>();
+
+/** The latest registration that is still in place applies. */
+export function registerZodaSessionNotificationBridge(
+  options: ZodaSessionNotificationBridgeOptions,
+): () => void {
+  registeredOptions.add(options);
+  return () => {
+    registeredOptions.delete(options);
+  };
+}
+
+export async function deliverSessionNotificationEvent(
+  sessionId: string,
+  event: NotificationEvent,
+  overlay?: ZodaSessionNotificationBridgeOptions,
+): Promise<void> {
+  if (reportsAgentWait(event)) return;
+  const request = sessionNotificationToRequest(sessionId, event);
+  const category = categoryOf(event);
+  const live = !event.historyOnly;
+  if (live && endsSessionWork(category)) clearLiveSessionNotification(sessionId);
+
+  const { activeSessionId, suppressCurrentSessionForeground, ...delivery } =
+    currentOptions(overlay);
+  const onScreen =
+    suppressCurrentSessionForeground !== false &&
+    request.native?.mode !== "always" &&
+    activeSessionId?.trim() === sessionId &&
+    isZanvoAppForeground();
+  const worthKeeping =
+    category === "agent.contact" || isExecutionCommunicationCategory(event.category);
+  if (onScreen && live && !worthKeeping) return;
+
+  const demoted = shouldDemoteToLiveActivity(category, sessionId);
+  if (demoted && live) recordAsLiveActivity(sessionId, event);
+  await deliverZanvoNotification(request, {
+    ...delivery,
+    origin: SESSION_ORIGIN,
+    recordOnly: !live || onScreen || demoted,
+    historyCreatedAt: live ? undefined : event.createdAt,
+    markRecordedRead: onScreen && live,
+    ...(isSessionAlert(request) && {
+      presentNatively: (alert) => showLiveSessionAlert(sessionId, alert, subjectOf(event)),
+    }),
+  });
+}
+
+export async function deliverAccountNotificationEvent(
+  event: NotificationEvent,
+  overlay?: ZodaSessionNotificationBridgeOptions,
+): Promise<void> {
+  const { extensionState, notificationScope } = currentOptions(overlay);
+  await deliverZanvoNotification(accountNotificationToRequest(event), {
+    extensionState,
+    notificationScope,
+    origin: ACCOUNT_ORIGIN,
+  });
+}
+
+/** The app's state may have changed since delivery, so this dismisses both forms of the event. */
+export async function dismissSessionNotificationEvent(
+  sessionId: string,
+  event: NotificationEvent,
+): Promise<void> {
+  const category = categoryOf(event);
+  const mayBeAlert = category === "agent.contact" || asksForApproval(category);
+  await Promise.all([
+    dismissZanvoNotification(ordinarySessionRequest(sessionId, event)),
+    mayBeAlert && dismissLiveSessionAlert(sessionId, subjectOf(event)),
+  ]);
+}
+
+/** While the live summary shows other work, ordinary news goes into it instead of alerting. */
+export function shouldDemoteToLiveActivity(
+  category: string | null | undefined,
+  sessionId: string,
+): boolean {
+  return !isNeedsYouHeadsUpCategory(category) && zanvoLiveSummaryKeepsOtherTasks(sessionId);
+}
+
+function currentOptions(
+  overlay?: ZodaSessionNotificationBridgeOptions,
+): ZodaSessionNotificationBridgeOptions {
+  const options = { ...[...registeredOptions].at(-1), ...overlay };
+  // Without a captured scope, a delivery that outlasts an account switch would toast in the next account.
+  return {
+    ...options,
+    notificationScope: options.notificationScope ?? getNotificationCenterScope(),
+  };
+}
+
+function reportsAgentWait({ id, category, body }: NotificationEvent): boolean {
+  return (
+    isBackgroundCommandNotificationId(id) &&
+    isAgentWaitCommand(parseBackgroundCommandOutcome(category, body).label)
+  );
+}
+
+function subjectOf({ requestId, id, seq }: NotificationEvent): string {
+  return trimmedOrNull(requestId) ?? (id || String(seq));
+}
+
+function recordAsLiveActivity(sessionId: string, event: NotificationEvent): void {
+  const category = categoryOf(event);
+  const kind = zanvoLiveActivityKindForCategory(category);
+  if (!kind) return;
+  const session = storedSession(sessionId);
+  recordZanvoLiveActivity({
+    id: toLiveId(`notice-${event.id || (event.seq ?? `${sessionId}-${category}`)}`),
+    kind,
+    text: trimmedOrNull(event.title) ?? "Update",
+    at: Date.now(),
+    workspaceId: session?.workspaceId ?? null,
+    projectId: session?.projectId ?? null,
+  });
+}
