@@ -1,0 +1,79 @@
+import { act, render, waitFor } from "@testing-library/react";
+import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
+import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { getNotificationCenterSnapshot } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
+import { saveNotificationPolicy } from "@zanvo/zoda/notifications/delivery/notificationPolicy";
+import { deliverSessionNotificationEvent } from "@zanvo/zoda/notifications/delivery/sessions/sessionNotificationEvents";
+import { setAppActive } from "@zanvo/zoda/notifications/testing/appState";
+import { openFreshAccount } from "@zanvo/zoda/notifications/testing/freshNotifications";
+import { installLiveModules } from "@zanvo/zoda/notifications/testing/liveModules";
+import { StrictMode } from "react";
+import { expect, test, vi } from "vitest";
+import "./liveBridge";
+import { configureZanvoLive } from "./liveDependencies";
+import { flushZanvoLive, resetZanvoLiveForTests } from "./livePublisher";
+import { ZodaSessionNotificationBridge } from "./sessionNotificationBridge";
+import { gateStart, openWaitingSession } from "./testing/waitingSession";
+
+vi.mock(
+  "@zanvo/zoda/platform/appState",
+  () => import("@zanvo/zoda/notifications/testing/appState"),
+);
+
+test("the summary follows app state, policy and transcript, and is erased on unmount", async () => {
+  const { host, state } = await openWaitingSession();
+  const phone = installLiveModules();
+  resetZanvoLiveForTests();
+  // Each reading of this clock is past the publisher's interval.
+  let clock = 0;
+  configureZanvoLive({
+    now: () => {
+      clock += 2000;
+      return clock;
+    },
+  });
+  const { unmount } = render(
+    <StrictMode>
+      <ZanvoZodaHostProvider host={host}>
+        <ZodaSessionNotificationBridge />
+      </ZanvoZodaHostProvider>
+    </StrictMode>,
+  );
+  await waitFor(() => expect(phone.surfaces.at(-1)?.tasks).toMatchObject([{ name: "Fix login" }]));
+  expect(phone.summary).toBeNull();
+
+  act(() => setAppActive(false));
+  await waitFor(() => expect(phone.summary?.approval?.summary).toBe("Run command: ls"));
+  act(() => saveNotificationPolicy({ lockScreenPrivacy: "hidden" }));
+  await waitFor(() => expect(phone.summary?.privacy).toBe("hidden"));
+  act(() =>
+    state().applySessionMessages("s1", [
+      gateStart({ id: "zoda:bash:2", input: { command: "pwd" } }),
+    ]),
+  );
+  await waitFor(() => expect(phone.summary?.approval?.summary).toBe("Run command: pwd"));
+
+  unmount();
+  await flushZanvoLive();
+  expect([phone.summary, phone.surfaces.at(-1)?.tasks]).toEqual([null, []]);
+});
+
+test("the open session is quiet, and a sign-out leaves the screen standing", async () => {
+  await openFreshAccount();
+  const screen = () => (
+    <main>
+      Screen
+      <ZodaSessionNotificationBridge activeSessionId="s1" />
+    </main>
+  );
+  const { container, rerender } = render(screen());
+  const finish = () => deliverSessionNotificationEvent("s1", { category: "session.completed" });
+  await act(finish);
+  expect(getNotificationCenterSnapshot().history).toEqual([]);
+
+  act(() => clearDefaultZanvoZodaHost());
+  rerender(screen());
+  expect(container.textContent).toBe("Screen");
+  await finish();
+  expect(getNotificationCenterSnapshot().history).toHaveLength(1);
+});
