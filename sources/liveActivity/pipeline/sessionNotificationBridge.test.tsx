@@ -8,6 +8,7 @@ import { setAppActive } from "@zanvo/zoda/notifications/testing/appState";
 import { openFreshAccount } from "@zanvo/zoda/notifications/testing/freshNotifications";
 import { installLiveModules } from "@zanvo/zoda/notifications/testing/liveModules";
 import { StrictMode } from "react";
+import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
 import "./liveBridge";
 import { configureZanvoLive } from "./liveDependencies";
@@ -62,7 +63,7 @@ test("the open session is quiet, and a sign-out leaves the screen standing", asy
   await openFreshAccount();
   const screen = () => (
     <main>
-      Screen
+      <Text>Screen</Text>
       <ZodaSessionNotificationBridge activeSessionId="s1" />
     </main>
   );
