@@ -31,13 +31,18 @@ export function installAccountProbes(): void {
     postMessage.call(this, message);
   };
 
+  // Every key-sized buffer is kept, so that a copy which was dropped without wiping shows up too.
   const keyBuffers: Uint8Array[] = [];
-  const { fromBase64 } = Uint8Array;
-  Uint8Array.fromBase64 = (text, options) => {
-    const bytes = fromBase64(text, options);
-    if (secrets.has(text)) keyBuffers.push(bytes);
+  function watch<Bytes extends Uint8Array>(bytes: Bytes): Bytes {
+    if (bytes.length === 32) keyBuffers.push(bytes);
     return bytes;
-  };
+  }
+  const { fromBase64 } = Uint8Array;
+  Uint8Array.fromBase64 = (text, options) => watch(fromBase64(text, options));
+  globalThis.Uint8Array = new Proxy(Uint8Array, {
+    construct: (target, values, newTarget) => watch(Reflect.construct(target, values, newTarget)),
+  });
+  Uint8Array.prototype.constructor = Uint8Array;
 
   // `lastHost` outlives the lock on purpose, like a reference that some screen forgot to drop.
   let lastHost: ZanvoZodaHost | null = null;
@@ -73,7 +78,9 @@ export function installAccountProbes(): void {
         storedRecords: store
           ? store.machines.size + store.workspaces.size + store.sessions.size
           : 0,
-        holdsKeyBytes: keyBuffers.some((bytes) => bytes.some(Boolean)),
+        holdsKeyBytes: keyBuffers.some(
+          (bytes) => bytes.length > 0 && secrets.has(bytes.toBase64()),
+        ),
         workerCalls,
       };
     },
