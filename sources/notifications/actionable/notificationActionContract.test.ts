@@ -1,0 +1,164 @@
+import { expect, test } from "vitest";
+import {
+  createInMemoryHumanTaskStore,
+  createInMemoryNotificationActionStore,
+  flowRunDeepLink,
+  isAllowlistedDeepLink,
+  parseConnectionsCallbackDeepLink,
+  validateNotificationActionDocument,
+} from "./notificationActionContract";
+
+const SESSION = "/sessions/sess_a/notifications/approval";
+const state = "s".repeat(32);
+
+test.each([
+  [flowRunDeepLink("wdef_a1", "wrun_b2"), true],
+  ["zanvocode:///flow/runs/wdef_a1/wrun_b2\n", false],
+  ["/flow/runs/wdef_a1/wrun_b2", false],
+  [`zanvocode://${SESSION}/requests/zoda%3Abash%3A1/workflow-runs/wrun_1`, true],
+  [`zanvocode:/${SESSION}`, false],
+  [`${SESSION}/requests/a%3ab`, false],
+  [`${SESSION}/requests/a..b`, false],
+  [`${SESSION}/requests/${"a".repeat(513)}`, false],
+  ["ZANVO-code:/project/p1?mytoken=1", true],
+  ["zanvo://host/launch/x", true],
+  ["zanvo://launch", false],
+  ["zanvo:///launch", false],
+  ["zanvo:/launchpad", false],
+  ["zanvo:/launch/\nx", false],
+  ["zanvo:/settings?Token=1", false],
+  ["zanvo://user@host/launch", false],
+  ["https://example.com/launch", false],
+])("%j is allowlisted: %s", (link, expected) => {
+  expect(isAllowlistedDeepLink(link)).toBe(expected);
+});
+
+test.each([
+  ["code=abc", { state, zoda: "abc" }],
+  ["zoda=abc", { state, zoda: "abc" }],
+  [
+    "error=denied&error_description=not+now",
+    { state, error: "denied", errorDescription: "not now" },
+  ],
+  ["code=abc&zoda=abc", null],
+  ["code=a&code=b", null],
+  ["code=a&error=denied", null],
+  ["code=a&error_description=", null],
+  ["code=a&next=b", null],
+  ["code=%20", null],
+  ["error=denied&error_description=a%0Ab", null],
+])("reads the connections callback %s", (query, expected) => {
+  expect(
+    parseConnectionsCallbackDeepLink(`zanvocode://connections/callback?state=${state}&${query}`),
+  ).toEqual(expected);
+});
+
+test("a document's findings come in a fixed order", () => {
+  const document = {
+    deviceId: "d",
+    authorizationTicket: "t",
+    url: null,
+    deepLink: "https://a",
+    actions: [1, { kind: "open", commandToken: "", token: "DATA:x" }],
+    expiresAt: 1.5,
+  };
+  expect(
+    validateNotificationActionDocument(document).map(({ zoda, path }) => `${zoda} ${path}`),
+  ).toEqual([
+    "device_bound_notification /deviceId",
+    "unsafe_notification_action /authorizationTicket",
+    "unsafe_notification_action /deviceId",
+    "client_claimed_authority /authorized",
+    "invalid_deep_link /deepLink",
+    "unsafe_notification_action /actions/0",
+    "unknown_notification_action /actions/1/kind",
+    "unsafe_notification_action /actions/1/commandToken",
+    "invalid_notification_expiration /expiresAt",
+  ]);
+});
+
+function deliverTask() {
+  const tasks = createInMemoryHumanTaskStore();
+  const node = {
+    prompt: "Ship it?",
+    timeoutMs: 100,
+    authorized: { accountId: "acct", userIds: ["ann"] },
+  };
+  const task = tasks.create({
+    instanceId: "i",
+    runId: "r",
+    attemptId: "a",
+    nodeId: "n",
+    node,
+    now: 0,
+  });
+  const store = createInMemoryNotificationActionStore();
+  const delivery = {
+    task,
+    producer: { applicationId: "app.flow", principalId: "engine" },
+    idempotencyKey: "once",
+    now: 0,
+  };
+  const notification = store.deliver(delivery);
+  const caller = { tasks, principal: { accountId: "acct", userId: "ann" }, now: 1 };
+  const call = {
+    ...caller,
+    commandToken: notification.actions[0]?.commandToken ?? "",
+    expectedVersion: 1,
+    idempotencyKey: "key",
+  };
+  return { tasks, task, store, delivery, notification, caller, call };
+}
+
+test("a task is delivered once and answered once by its token", () => {
+  const { store, delivery, notification, call } = deliverTask();
+  expect(store.deliver(delivery)).toEqual(notification);
+  expect(() => store.respond({ ...call, commandToken: "ntcmd_guess" })).toThrow(
+    "Notification action command was not found.",
+  );
+  expect(store.respond(call)).toMatchObject({
+    ok: true,
+    notification: { state: "resolved", resolvedChoiceId: "approve", taskVersion: 2 },
+  });
+  expect(store.respond(call)).toMatchObject({ ok: true, reused: true });
+  expect(store.respond({ ...call, idempotencyKey: "other" }).reason).toBe("replay");
+});
+
+test("only a responder is listed the tokens, and a listing follows the task", () => {
+  const { store, tasks, task, notification, caller } = deliverTask();
+  const tokensFor = (principal: object) =>
+    store
+      .list({ ...caller, principal: { accountId: "acct", ...principal } })
+      .map(({ actions }) => actions[0]?.commandToken);
+  expect(tokensFor({ userId: "ann" })).toEqual([notification.actions[0]?.commandToken]);
+  expect(tokensFor({ appId: "app.flow" })).toEqual([""]);
+  expect(tokensFor({ userId: "eve" })).toEqual([]);
+  expect(tokensFor({ accountId: "other", userId: "ann", appId: "app.flow" })).toEqual([]);
+
+  expect(store.render({ ...caller, notificationId: notification.id, now: 100 }).state).toBe(
+    "expired",
+  );
+  tasks.cancel({ taskId: task.id, now: 101 });
+  expect(store.list(caller)).toMatchObject([{ state: "dismissed" }]);
+});
+
+test("a caller who may not answer gets no token back, and another account no task", () => {
+  const { store, call } = deliverTask();
+  const stranger = { ...call, principal: { accountId: "acct", userId: "eve" } };
+  const foreign = store.respond({ ...call, principal: { accountId: "other", userId: "ann" } });
+  const refused = store.respond(stranger);
+  store.respond(call);
+  const repeated = store.respond(stranger);
+
+  expect([foreign, refused]).toMatchObject([
+    { reason: "wrong-account", task: null },
+    { reason: "wrong-user" },
+  ]);
+  expect(JSON.stringify([foreign, refused, repeated])).not.toContain("ntcmd_");
+});
+
+test("replacing a notification voids its tokens", () => {
+  const { store, delivery, notification, call } = deliverTask();
+  store.deliver({ ...delivery, id: notification.id, idempotencyKey: "again" });
+  expect(store.bind(call.commandToken)).toBeNull();
+});
