@@ -36,7 +36,7 @@ function join(baseUrl = server.origin) {
   return { provider, errors };
 }
 
-/** Answers every hello with these frames. */
+/** A signaling service that replies to every hello with these frames. */
 function scripted(...frames: unknown[]): Service & { closed: number[] } {
   const closed: number[] = [];
   return {
@@ -53,7 +53,7 @@ function scripted(...frames: unknown[]): Service & { closed: number[] } {
   };
 }
 
-it("brings the devices of one account together and nobody else", async () => {
+it("connects the devices of one account to each other and to no other account", async () => {
   server = await serve([await createSignalingService()]);
   const phone = join();
   const machine = join(`${server.origin.replace("http", "ws")}/connect/`);
@@ -102,7 +102,7 @@ it("is refused when the account's key did not sign the handshake", async () => {
   await expect(fetchPairedIceServers(server.origin, handshake)).rejects.toThrow("(401)");
 });
 
-it("joins by a ticket and the proof made for exactly that address", async () => {
+it("joins with a ticket and a proof made for that exact URL", async () => {
   const admitTicket = vi.fn(async () => "room");
   server = await serve([await createSignalingService(admitTicket)]);
   const { provider } = join();
@@ -112,7 +112,7 @@ it("joins by a ticket and the proof made for exactly that address", async () => 
   expect(admitTicket).toHaveBeenCalledWith({ ticket: "a ticket", proof: `GET ${uri}`, uri });
 });
 
-it("reads past frames that make no sense", async () => {
+it("skips malformed frames", async () => {
   const peers = [{ deviceId: "machine" }];
   server = await serve([
     scripted("no json", { type: "peers", peers }, { type: "peers" }, { type: "welcome" }),
@@ -123,7 +123,7 @@ it("reads past frames that make no sense", async () => {
   expect(errors).toEqual([]);
 });
 
-it("closes the socket after a fatal refusal and hears nothing more from it", async () => {
+it("closes the socket after a fatal error and ignores its later messages", async () => {
   const service = scripted(
     { type: "error", zoda: "rate_limited", message: "later", fatal: false },
     { type: "error", zoda: "unauthorized", message: "unknown account", fatal: true },
@@ -143,7 +143,7 @@ it("closes the socket after a fatal refusal and hears nothing more from it", asy
   );
 });
 
-it("tells its owner when the service goes away, but not after a newer connection", async () => {
+it("reports a lost connection, unless a newer connection has replaced it", async () => {
   server = await serve([await createSignalingService()]);
   const { provider, errors } = join();
   await provider.connect(account(1), "phone");
@@ -155,7 +155,7 @@ it("tells its owner when the service goes away, but not after a newer connection
   );
 });
 
-it("gives up on a service that never says welcome", async () => {
+it("times out when the service never sends a welcome", async () => {
   server = await serve([scripted()]);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   try {
@@ -170,7 +170,7 @@ it("gives up on a service that never says welcome", async () => {
   }
 });
 
-it("closes a socket that opens only after its owner gave up, as the phone's do", async () => {
+it("closes a socket that opens after close(), as sockets on the phone do", async () => {
   const sockets: PhoneSocket[] = [];
   class PhoneSocket extends EventTarget {
     static readonly OPEN = 1;
@@ -204,7 +204,7 @@ it("closes a socket that opens only after its owner gave up, as the phone's do",
   expect(errors).toEqual([]);
 });
 
-it("needs an address, and a connection before it sends", () => {
+it("requires a base URL, and a connection before sending", () => {
   expect(() => new CloudflareSignalingProvider({ baseUrl: "" })).toThrow(
     "CloudflareSignalingProvider requires config.baseUrl",
   );

@@ -22,13 +22,13 @@ import { type SignalingAuth, SignalingEvents, type SignalingProvider } from "./s
 
 const WELCOME_MS = 15_000;
 
-/** Where to connect, and the first thing to say there. */
+/** The URL to connect to and the first message to send. */
 interface Introduction {
   readonly url: string;
   readonly hello: ClientSignalingMessage;
 }
 
-/** A device's WebSocket to the signaling service. A lost one stays lost: the owner connects again. */
+/** A device's WebSocket to the signaling service. It never reconnects: that is the caller's job. */
 export class CloudflareSignalingProvider extends SignalingEvents implements SignalingProvider {
   private readonly baseUrl: string;
   private socket: WebSocket | null = null;
@@ -118,9 +118,10 @@ export class CloudflareSignalingProvider extends SignalingEvents implements Sign
   }
 
   /**
-   * One of welcome, fatal error, failure, close and time limit decides the outcome. A refused socket
-   * is closed at once and heard no further, else a later peer list would start connections that
-   * nobody owns; so is one that another connection or `close` has taken the place of.
+   * Settles on the first of: welcome, fatal error, socket error, close, timeout. A refused socket
+   * is closed at once and its messages are ignored, because a later peer list would start
+   * connections that have no owner. The same applies to a socket superseded by `connect` or
+   * `close`.
    */
   private openSocket({ url, hello }: Introduction): Promise<void> {
     return new Promise((resolve, reject) => {
@@ -142,7 +143,7 @@ export class CloudflareSignalingProvider extends SignalingEvents implements Sign
       }, WELCOME_MS);
 
       socket.addEventListener("open", () => {
-        // The phone cannot close a socket that is still connecting: it opens all the same.
+        // On the phone, closing a socket that is still connecting has no effect: it opens anyway.
         if (this.socket !== socket || outcome === "refused") closeSocket(socket);
         else this.sendRaw(hello);
       });
@@ -228,6 +229,6 @@ function closeSocket(socket: WebSocket): void {
   try {
     socket.close(SIGNALING_CLOSE.NORMAL);
   } catch {
-    // The socket is of no further use either way.
+    // The socket is being discarded, so a failed close does not matter.
   }
 }

@@ -21,7 +21,7 @@ export {
 export * from "./signalingProtocol";
 export type * from "./signalingProvider";
 
-/** Public STUN servers for when the signaling service names no relay. */
+/** Public STUN servers, used when the signaling service provides no relay. */
 export const DEFAULT_ICE_SERVERS: readonly IceServer[] = buildSettings.stunServers.map((urls) => ({
   urls,
 }));

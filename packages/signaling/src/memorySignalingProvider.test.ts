@@ -3,7 +3,7 @@ import { createSignalingProvider, MemorySignalingHub, MemorySignalingProvider } 
 
 const auth = { ticket: "", createProof: () => "" };
 
-it("joins the devices of one hub", async () => {
+it("connects the devices of one hub", async () => {
   const hub = new MemorySignalingHub();
   const phone = new MemorySignalingProvider(hub);
   const machine = new MemorySignalingProvider(hub);
@@ -26,7 +26,7 @@ it("joins the devices of one hub", async () => {
   expect(errors).toHaveBeenCalledWith({ zoda: "peer_not_found", message: "machine", fatal: false });
 });
 
-it("makes the kinds of provider that it knows", () => {
+it("creates the known kinds of provider and rejects others", () => {
   expect(createSignalingProvider({ kind: "memory" })).toBeInstanceOf(MemorySignalingProvider);
   expect(() => createSignalingProvider({ kind: "pigeon" })).toThrow(
     "unknown signaling provider kind: pigeon",

@@ -13,7 +13,7 @@ export interface MemorySignalingHubEntry {
   readonly provider: MemorySignalingProvider;
 }
 
-/** A signaling room inside one process. */
+/** An in-process signaling room. */
 export class MemorySignalingHub {
   private readonly entries = new Map<string, MemorySignalingHubEntry>();
 
@@ -33,7 +33,7 @@ export class MemorySignalingHub {
       .map(({ deviceId, joinedAt, identity }) => ({ ...identity, deviceId, joinedAt }));
   }
 
-  /** False when the device is not in the room. */
+  /** Returns false when the device is not in the room. */
   route(deviceId: string, deliver: (provider: MemorySignalingProvider) => void): boolean {
     const entry = this.entries.get(deviceId);
     if (!entry) return false;
@@ -87,7 +87,7 @@ export class MemorySignalingProvider extends SignalingEvents implements Signalin
     this.deviceId = null;
   }
 
-  /** For the hub alone. */
+  /** Only the hub calls this. */
   _deliverPeers(peers: readonly SignalingPeer[]): void {
     this.replacePeers(peers);
   }

@@ -9,28 +9,28 @@ import {
 const handshake = { accountPublicKey: "key", timestampMs: 1700, signature: "signed" };
 const relay = { urls: ["turn:relay.test"], username: "user", credential: "secret" };
 
-it("decodes URL-safe text by its length", () => {
+it("decodes unpadded base64url and rejects an invalid length", () => {
   expect(decodeBase64Url("__-_AA")).toEqual(new Uint8Array([255, 255, 191, 0]));
   expect(() => decodeBase64Url("AAAAA")).toThrow("invalid base64url length");
   expect(() => decodeBase64Url("A*AA")).toThrow();
 });
 
-describe("the address of the ICE servers", () => {
-  it("stands beside the signaling endpoint and carries the handshake alone", () => {
+describe("the ICE servers URL", () => {
+  it("uses the signaling endpoint's host and carries only the handshake", () => {
     expect(pairedIceServersUrl("wss://signaling.test:8443/connect?room=1#x", handshake)).toBe(
       "https://signaling.test:8443/ice-servers?apk=key&ts=1700&sig=signed",
     );
   });
 
-  it.each(["ftp://signaling.test", "signaling"])("refuses %s", (endpoint) => {
+  it.each(["ftp://signaling.test", "signaling"])("rejects %s", (endpoint) => {
     expect(() => pairedIceServersUrl(endpoint, handshake)).toThrow(
       "WebRTC signaling endpoint is invalid.",
     );
   });
 });
 
-describe("the ICE servers", () => {
-  it("leaves out credentials that say nothing", () => {
+describe("the ICE servers response", () => {
+  it("omits empty credentials", () => {
     const stun = { urls: "stun:stun.test", username: "", credential: 7 };
     expect(parsePairedIceServers({ iceServers: [stun, relay] })).toEqual([
       { urls: "stun:stun.test" },
@@ -50,11 +50,11 @@ describe("the ICE servers", () => {
       [{ ...relay, username: "u".repeat(513) }],
       "WebRTC TURN credentials are invalid.",
     ],
-  ])("refuses %s", (_name, iceServers, sentence) => {
+  ])("rejects %s", (_name, iceServers, sentence) => {
     expect(() => parsePairedIceServers({ iceServers })).toThrow(sentence);
   });
 
-  it("names the status of a failed request", async () => {
+  it("reports the status of a failed request", async () => {
     const unavailable = async () => new Response(null, { status: 503 });
     await expect(
       fetchPairedIceServers("wss://signaling.test/connect", handshake, unavailable),

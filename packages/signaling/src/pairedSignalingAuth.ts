@@ -1,3 +1,4 @@
+/** Signs the signaling handshake with the account's key, and uses it to fetch TURN relays. */
 import { abortError, linkAbort } from "@zanvo/zoda/lib/abort";
 import { encodeBase64Url, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { isRecord } from "@zanvo/zoda/lib/records";
@@ -21,10 +22,10 @@ const ENDPOINT_SCHEMES: Readonly<Record<string, string>> = {
   "http:": "http:",
 };
 
-/** Ed25519, detached. */
+/** Returns a detached Ed25519 signature. */
 export type SignBytes = (message: Uint8Array) => Promise<Uint8Array> | Uint8Array;
 
-/** The account's paired signaling key as a device uses it. */
+/** The account's paired signaling key: its public half and a function that signs with it. */
 export interface SignalingSigner {
   readonly accountPublicKey: Uint8Array;
   readonly sign: SignBytes;
@@ -35,7 +36,7 @@ export interface PreparedSignalingAuth {
   readonly identitySign: SignBytes;
 }
 
-/** A STUN or TURN server in the form that peer connections take. */
+/** A STUN or TURN server in the shape that `RTCPeerConnection` expects. */
 export interface IceServer {
   readonly urls: string | string[];
   readonly username?: string;
@@ -56,7 +57,7 @@ export async function preparePairedSignalingAuth(
   };
 }
 
-/** The handshake as the service reads it from an address. */
+/** The handshake as URL query parameters. */
 export function handshakeQuery(handshake: SignalingHandshake): Record<string, string> {
   return {
     [HANDSHAKE_QUERY.publicKey]: handshake.accountPublicKey,
@@ -76,7 +77,7 @@ export function pairedIceServersUrl(
   return `${scheme}//${endpoint.host}${PAIRED_ICE_SERVERS_PATH}?${query}`;
 }
 
-/** Asks the signaling service for relays. Only the wait for the answer's head is limited. */
+/** Fetches relays from the signaling service. The timeout covers the headers, not the body. */
 export async function fetchPairedIceServers(
   signalingEndpoint: string,
   handshake: SignalingHandshake,
@@ -100,8 +101,8 @@ export async function fetchPairedIceServers(
   return parsePairedIceServers(await response.json());
 }
 
-export function parsePairedIceServers(answer: unknown): IceServer[] {
-  const entries = isRecord(answer) ? answer.iceServers : null;
+export function parsePairedIceServers(body: unknown): IceServer[] {
+  const entries = isRecord(body) ? body.iceServers : null;
   if (!Array.isArray(entries) || entries.length < 1 || entries.length > MAX_ICE_ENTRIES) {
     throw new Error("WebRTC ICE configuration is invalid.");
   }

@@ -25,12 +25,12 @@ const machine: PeerIdentity = {
   principalSignature: "signature",
 };
 
-describe("signed texts", () => {
-  it("puts tag, time and key of a handshake on three lines", () => {
+describe("signed messages", () => {
+  it("puts the handshake's tag, time and key on three lines", () => {
     expect(buildHandshakeMessage("key", 1700)).toBe(`${SIGNALING_HANDSHAKE_PRODUCT}\n1700\nkey`);
   });
 
-  it("keeps a line for every field of a peer identity, also where it has none", () => {
+  it("keeps a line for every field of a peer identity, even a missing one", () => {
     const handshake = { accountPublicKey: "key", timestampMs: 1700 };
     const lines = (identity: PeerIdentity) =>
       buildPeerIdentityMessage(handshake, "device", identity).split("\n").slice(1);
@@ -47,14 +47,14 @@ describe("signed texts", () => {
     );
   });
 
-  it("leaves the handshake and the signature itself out of what a machine signs", () => {
+  it("excludes the handshake and the signature itself from what a machine signs", () => {
     expect(buildPrincipalIdentityMessage("device", machine).split("\n").slice(1)).toEqual(
       ["4", "device", "machine", ""].concat("exchange", "signing", "webrtc-data"),
     );
   });
 });
 
-describe("messages of a client", () => {
+describe("client messages", () => {
   const hello = {
     type: "hello",
     protocolVersion: 4,
@@ -77,7 +77,7 @@ describe("messages of a client", () => {
     ["an offer", offer],
     ["a candidate without a line index", candidate],
     ["a bye to everybody", { type: "bye", from: "a" }],
-  ])("takes %s", (_name, message) => {
+  ])("accepts %s", (_name, message) => {
     expect(isClientSignalingMessage(message)).toBe(true);
   });
 
@@ -94,12 +94,12 @@ describe("messages of a client", () => {
     ],
     ["a service's message", { type: "welcome" }],
     ["no object", null],
-  ])("refuses %s", (_name, message) => {
+  ])("rejects %s", (_name, message) => {
     expect(isClientSignalingMessage(message)).toBe(false);
   });
 });
 
-describe("messages of the service", () => {
+describe("service messages", () => {
   it.each([
     ["a peer list that is no list", { type: "peers" }],
     ["a peer without device id", { type: "peers", peers: [{ machineId: "m" }] }],
@@ -110,7 +110,7 @@ describe("messages of the service", () => {
     expect(readServiceMessage(message)).toBeNull();
   });
 
-  it("keeps a peer whose announcement is partly unreadable", () => {
+  it("keeps a peer whose identity is partly invalid", () => {
     const peers = [{ deviceId: "b", peerKind: "toaster", machineId: "m", capabilities: "all" }];
     expect(readServiceMessage({ type: "peers", peers })).toEqual({
       type: "peers",

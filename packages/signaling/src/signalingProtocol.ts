@@ -1,9 +1,10 @@
+/** The wire format of the signaling service: constants, signed messages and message schemas. */
 import { parseJson } from "@zanvo/zoda/lib/records";
 import * as v from "valibot";
 
-/** The handshake signed with the account's paired signaling key. */
+/** Protocol version of a handshake signed with the account's paired signaling key. */
 export const SIGNALING_PROTOCOL_VERSION = 4;
-/** The handshake that a ticket of the account server stands for. */
+/** Protocol version of a handshake authorized by a ticket from the account server. */
 export const SIGNALING_TICKET_PROTOCOL_VERSION = 3;
 
 export const SIGNALING_PATH = "/connect";
@@ -22,7 +23,7 @@ export const SIGNALING_CLOSE = {
   STALE: 4408,
 } as const;
 
-/** First lines of the signed texts. Every device and the service must use the same ones. */
+/** The first line of each signed message. All devices and the service must agree on these. */
 export const SIGNALING_HANDSHAKE_PRODUCT = "zanvo-signaling-handshake-v4";
 const PEER_IDENTITY_TAG = "zanvo-signaling-peer-identity-v4";
 const PRINCIPAL_IDENTITY_TAG = "zanvo-signaling-principal-identity-v4";
@@ -43,12 +44,12 @@ export interface PeerIdentity {
   readonly capabilities: readonly string[];
   /** X25519 */
   readonly keyExchangePublicKey?: string | null | undefined;
-  /** The Ed25519 key that a phone knows the machine by since their pairing. */
+  /** The machine's Ed25519 key, which a phone pins during pairing. */
   readonly principalSigningPublicKey?: string | null | undefined;
   readonly principalSignature?: string | null | undefined;
 }
 
-/** A device in the service's list, with whatever it announced. Nothing of it is verified yet. */
+/** A device in the service's peer list. None of its announced fields is verified yet. */
 export interface SignalingPeer extends Partial<PeerIdentity> {
   readonly deviceId: string;
   readonly joinedAt?: number | undefined;
@@ -70,7 +71,10 @@ export function buildHandshakeMessage(accountPublicKey: string, timestampMs: num
   return [SIGNALING_HANDSHAKE_PRODUCT, timestampMs, accountPublicKey].join("\n");
 }
 
-/** What the account's signaling key signs in a hello, so that no other holder can alter the identity. */
+/**
+ * The message that the account's signaling key signs in a hello, to protect the identity from
+ * tampering.
+ */
 export function buildPeerIdentityMessage(
   handshake: Pick<SignalingHandshake, "accountPublicKey" | "timestampMs">,
   deviceId: string,
@@ -91,7 +95,10 @@ export function buildPeerIdentityMessage(
   ].join("\n");
 }
 
-/** What a machine signs with its own key. It holds no handshake, so it stays valid over connections. */
+/**
+ * The message that a machine signs with its own key. It excludes the handshake, so the signature
+ * stays valid across connections.
+ */
 export function buildPrincipalIdentityMessage(
   deviceId: string,
   identity: Partial<PeerIdentity>,
@@ -112,7 +119,9 @@ function principalId(identity: Partial<PeerIdentity>): string {
   return (identity.peerKind === "machine" ? identity.machineId : identity.clientDeviceId) ?? "";
 }
 
-/** Sorted by code unit: a locale's order would give other devices another text to verify. */
+/**
+ * Sorts by code unit: a locale-dependent order would make other devices verify a different string.
+ */
 function capabilityLine(identity: Partial<PeerIdentity>): string {
   return [...(identity.capabilities ?? [])].sort().join(",");
 }
@@ -176,7 +185,7 @@ const clientMessageSchema = v.union([
 
 export type ClientSignalingMessage = v.InferOutput<typeof clientMessageSchema>;
 
-/** An announced field of the wrong type counts as not announced. */
+/** Treats a field of the wrong type as missing. */
 const announced = <Schema extends v.GenericSchema>(schema: Schema) =>
   v.fallback(v.optional(schema), undefined);
 const announcedText = v.fallback(v.nullish(v.string()), undefined);
@@ -242,7 +251,7 @@ export function serializeSignalingMessage(message: SignalingMessage): string {
   return JSON.stringify(message);
 }
 
-/** The rules by which a service takes a client's message. */
+/** Validates a client's message as the service does. */
 export function isClientSignalingMessage(value: unknown): value is ClientSignalingMessage {
   return v.is(clientMessageSchema, value);
 }
@@ -252,7 +261,7 @@ export function parseClientSignalingMessage(frame: string): ClientSignalingMessa
   return isClientSignalingMessage(value) ? value : null;
 }
 
-/** Null for a message that a client has no use for, and for one whose fields do not fit its type. */
+/** Returns null for a message type that clients do not handle, or for invalid fields. */
 export function readServiceMessage(value: unknown): ServiceSignalingMessage | null {
   const result = v.safeParse(serviceMessageSchema, value);
   return result.success ? result.output : null;

@@ -7,7 +7,7 @@ import type {
   SignalingPeer,
 } from "./signalingProtocol";
 
-/** A ticket of the account server, with the proof that its holder makes for one request. */
+/** A ticket from the account server, and a function that proves possession for one request. */
 export interface SignalingTicket {
   readonly ticket: string;
   createProof(request: {
@@ -22,7 +22,7 @@ export type SignalingAuth = SignalingTicket | SignalingSigner | PreparedSignalin
 export interface SignalingError {
   readonly zoda: string;
   readonly message: string;
-  /** The connection to the service is of no further use. */
+  /** True when the connection to the service can no longer be used. */
   readonly fatal: boolean;
 }
 
@@ -38,9 +38,9 @@ export interface ReceivedCandidate {
 
 type Subscribe<Event> = (listener: (event: Event) => void) => () => void;
 
-/** A device's place in the signaling room of its account. */
+/** A device's connection to its account's signaling room. */
 export interface SignalingProvider {
-  /** Settles once the service has admitted the device, or refused it. */
+  /** Resolves when the service admits the device; rejects when it refuses. */
   connect(auth: SignalingAuth, deviceId: string, identity?: PeerIdentity): Promise<void>;
   getPeers(): readonly SignalingPeer[];
   readonly onPeers: Subscribe<readonly SignalingPeer[]>;
@@ -54,7 +54,7 @@ export interface SignalingProvider {
   close(): void;
 }
 
-/** The own device id, the listeners and the latest peer list, which every provider keeps alike. */
+/** State shared by all providers: this device's id, the listeners and the latest peer list. */
 export abstract class SignalingEvents {
   protected deviceId: string | null = null;
   private peers: readonly SignalingPeer[] = [];

@@ -5,17 +5,17 @@ export async function encryptAESGCMString(plaintext: string, keyText: string): P
   return (await openAesGcmKey(keyText)).encryptText(plaintext);
 }
 
-/** For JSON alone: white space around the plaintext is lost. */
+/** Use only for JSON: whitespace around the plaintext is trimmed. */
 export async function decryptAESGCMString(ciphertext: string, keyText: string): Promise<string> {
   return (await (await openAesGcmKey(keyText)).decryptText(ciphertext)).trim();
 }
 
-/** What is sealed is the base64 text of the bytes, since records on the wire hold nothing but text. */
+/** Encrypts the base64 form of the bytes, because records on the wire hold only strings. */
 export async function encryptAESGCM(plaintext: Uint8Array, keyText: string): Promise<Uint8Array> {
   return (await openAesGcmKey(keyText)).seal(encodeBase64(plaintext));
 }
 
-/** Null when the bytes do not open; so do sealed empty bytes. */
+/** Returns null when decryption fails, and also when the plaintext is empty. */
 export async function decryptAESGCM(
   ciphertext: Uint8Array,
   keyText: string,

@@ -10,10 +10,7 @@ import {
 
 const PUBLIC_KEY_BYTES = 32;
 
-/**
- * Seals a message for the holder of one X25519 key pair: a public key made for this box alone, the
- * nonce and the box, in this order.
- */
+/** Encrypts a message to an X25519 public key. Output: ephemeral public key, nonce, box. */
 export function encryptBox(message: Uint8Array, recipientPublicKey: Uint8Array): Uint8Array {
   const sender = exchangeKeyPair();
   const nonce = randomBytes(BOX_NONCE_BYTES);
@@ -25,7 +22,7 @@ export function encryptBox(message: Uint8Array, recipientPublicKey: Uint8Array):
   }
 }
 
-/** Null when the box was altered or made for another key pair. */
+/** Returns null when the box was altered or made for another key pair. */
 export function decryptBox(box: Uint8Array, recipientSecretKey: Uint8Array): Uint8Array | null {
   const boxStart = PUBLIC_KEY_BYTES + BOX_NONCE_BYTES;
   return openBox(

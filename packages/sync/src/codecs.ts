@@ -1,8 +1,12 @@
+/**
+ * Base64, hex and UTF-8 codecs. Unlike those in `lib/bytes`, the base64 and hex decoders throw on
+ * invalid input.
+ */
 import * as bytesOf from "@zanvo/zoda/lib/bytes";
 
 type Bytes = Uint8Array<ArrayBuffer>;
 type Base64Encoding = "base64" | "base64url";
-/** "mac" writes a ":" between the bytes. */
+/** "mac" separates the bytes with ":". */
 type HexFormat = "normal" | "mac";
 
 const lenientTextDecoder = new TextDecoder("utf-8", { ignoreBOM: true });
@@ -11,7 +15,7 @@ export function encodeBase64(bytes: Uint8Array, encoding: Base64Encoding = "base
   return encoding === "base64url" ? bytesOf.encodeBase64Url(bytes) : bytesOf.encodeBase64(bytes);
 }
 
-/** White space may stand anywhere in the text. */
+/** Ignores whitespace anywhere in the input. */
 export function decodeBase64(text: string, encoding: Base64Encoding = "base64"): Bytes {
   const decode = encoding === "base64url" ? bytesOf.decodeBase64Url : bytesOf.decodeBase64;
   const bytes = decode(text) ?? decode(text.replace(/\s+/g, ""));

@@ -27,13 +27,13 @@ const row = (id: string, content: unknown) => ({ id, seq: 1, content, createdAt:
 const message = (id: string, content: unknown) => ({ ...row(id, content), localId: null });
 
 test("the account's content key pair never changes", () => {
-  // Every stored data key is wrapped to it.
+  // Every stored data key is wrapped to this key.
   expect(encodeBase64(account.contentPublicKey)).toBe(
     "KNIevSw4alJEhOy//l+fnxcmV30Ng7sAj/sGlPIM3CM=",
   );
 });
 
-test("a data key unwraps for its own account alone", async () => {
+test("a data key unwraps only for its own account", async () => {
   const dataKey = randomBytes(32);
   const wrapped = await account.encryptEncryptionKey(dataKey);
   expect(await account.decryptEncryptionKey(encodeBase64(wrapped))).toEqual(dataKey);
@@ -43,7 +43,7 @@ test("a data key unwraps for its own account alone", async () => {
   await expect(account.decryptEncryptionKey("no base64!")).rejects.toThrow();
 });
 
-test("messages come back in order, and again without decrypting", async () => {
+test("messages are returned in order, and from the cache the second time", async () => {
   const encryptor = new AES256Encryption(randomBytes(32));
   const session = new SessionEncryption("session", encryptor, new EncryptionCache());
   const decrypt = vi.spyOn(encryptor, "decrypt");
@@ -69,7 +69,7 @@ test("messages come back in order, and again without decrypting", async () => {
   expect(await session.decryptMessage(undefined)).toBeNull();
 });
 
-test("a record opens only under its key and version", async () => {
+test("a record decrypts only with the right key and version byte", async () => {
   const session = await openSession();
   const sealed = await session.encryptRaw({ text: "one" });
   expect(await session.decryptRaw(sealed)).toEqual({ text: "one" });
@@ -81,7 +81,7 @@ test("a record opens only under its key and version", async () => {
   expect(underAnotherKey).toBeNull();
 });
 
-test("no nonce seals two records", async () => {
+test("a nonce is never reused", async () => {
   const records = Array.from({ length: 600 }, () => ({}));
   const sealed = await new AES256Encryption(randomBytes(32)).encrypt(records);
   expect(new Set(sealed.map((bytes) => encodeBase64(bytes.slice(1, 13)))).size).toBe(600);
@@ -96,7 +96,7 @@ test("a data key may be wiped once its session is registered", async () => {
   expect(await reader.decrypt([sealed])).toEqual([{ text: "one" }]);
 });
 
-test("metadata and agent states are kept by version, failures are not", async () => {
+test("metadata and agent states are cached by version, failures are not", async () => {
   const session = await openSession();
   const damaged = encodeBase64(new Uint8Array(40));
   const sealed = await session.encryptMetadata({ title: "one" });
@@ -118,7 +118,7 @@ test("metadata and agent states are kept by version, failures are not", async ()
   expect(await session.decryptAgentState(1, damaged)).toEqual({});
 });
 
-test("a registered session keeps its encryption, and one without a key fails", async () => {
+test("a registered session keeps its encryption, and one without a key is rejected", async () => {
   const first = await openSession();
   await expect(
     account.initializeSessions([
@@ -134,21 +134,21 @@ test("a registered session keeps its encryption, and one without a key fails", a
   expect(account.getSessionEncryption("old")).toBeNull();
 });
 
-test("a fork's records open with the data key that travels beside them", async () => {
+test("a fork's records decrypt with the wrapped data key that accompanies them", async () => {
   const fork = await account.createConversationForkEncryption();
   const [, second] = await fork.encryptRecords([{ text: "one" }, { text: "two" }]);
   const unwrap = vi.spyOn(account, "decryptEncryptionKey");
   expect(await account.decryptAccountRaw(fork.dataEncryptionKey, second as string)).toEqual({
     text: "two",
   });
-  // Nobody needs the bare key any more.
+  // The unwrapped key is wiped after use.
   expect(await unwrap.mock.results[0]?.value).toEqual(new Uint8Array(32));
   expect(await account.decryptAccountRaw("*", second as string)).toBeNull();
   const other = await Encryption.create(randomBytes(32));
   expect(await other.decryptAccountRaw(fork.dataEncryptionKey, second as string)).toBeNull();
 });
 
-test("boxed records open with their seed alone", async () => {
+test("boxed records decrypt only with their own seed", async () => {
   const seed = randomBytes(32);
   const sealed = await new BoxEncryption(seed).encrypt([{ text: "one" }, [2]]);
   expect(await new BoxEncryption(seed).decrypt(sealed)).toEqual([{ text: "one" }, [2]]);
@@ -160,7 +160,7 @@ test("boxed records open with their seed alone", async () => {
   );
 });
 
-test("the cache drops what was used least recently", () => {
+test("the cache evicts the least recently used entry", () => {
   const cache = new EncryptionCache();
   for (let index = 0; index < 1000; index += 1) {
     cache.setCachedMessage(`${index}`, message(`${index}`, null));

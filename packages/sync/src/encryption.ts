@@ -13,21 +13,21 @@ import { AES256Encryption } from "./recordEncryptors";
 import { deriveKey } from "./secretKeyTree";
 import { SessionEncryption } from "./sessionEncryption";
 
-// Never to change: every stored data key is wrapped to the key pair that comes of these.
+// Never change these: every stored data key is wrapped to the key pair derived from them.
 const CONTENT_KEY_USAGE = "zanvo-account-content-key-v1";
 const CONTENT_KEY_PATH = ["content"];
 const WRAPPED_KEY_VERSION = Uint8Array.of(0);
 const DATA_KEY_BYTES = 32;
 
-/** What a forked conversation is written with: a data key of its own, known only in its wrapped form. */
+/** Encrypts a forked conversation under a new data key, which is exposed only in wrapped form. */
 export interface ConversationForkEncryption {
   readonly dataEncryptionKey: string;
   encryptRecords(records: readonly object[]): Promise<string[]>;
 }
 
 /**
- * The content encryption of one account. Every session has a data key of its own, which the server
- * keeps wrapped to the account's content key pair.
+ * The content encryption of one account. Each session has its own data key, which the server stores
+ * wrapped to the account's content key pair.
  */
 export class Encryption {
   private readonly sessionEncryptions = new Map<string, SessionEncryption>();
@@ -61,7 +61,9 @@ export class Encryption {
     return new AES256Encryption(dataKey);
   }
 
-  /** A session that is there already keeps its encryption, whatever key comes with it now. */
+  /**
+   * A session that is already registered keeps its encryption; the key passed for it is ignored.
+   */
   async initializeSessions(
     dataKeys: Iterable<readonly [sessionId: string, dataKey: Uint8Array | null | undefined]>,
   ): Promise<void> {
@@ -82,7 +84,7 @@ export class Encryption {
     this.cache.clearSessionCache(sessionId);
   }
 
-  /** Null when the key was wrapped for another account. */
+  /** Returns null when the key was wrapped for another account. */
   async decryptEncryptionKey(wrappedKey: string): Promise<Uint8Array | null> {
     const bytes = decodeBase64(wrappedKey);
     if (bytes[0] !== WRAPPED_KEY_VERSION[0]) return null;
@@ -93,7 +95,10 @@ export class Encryption {
     return concatBytes(WRAPPED_KEY_VERSION, encryptBox(dataKey, this.contentPublicKey));
   }
 
-  /** A record that carries its own wrapped key, such as a notice to the account. Null on any failure. */
+  /**
+   * Decrypts a record that comes with its own wrapped key, such as an account notification. Returns
+   * null on any failure.
+   */
   async decryptAccountRaw(wrappedKey: string, ciphertext: string): Promise<unknown> {
     try {
       const dataKey = await this.decryptEncryptionKey(wrappedKey);

@@ -2,7 +2,9 @@ import type { DecryptedSessionMessage } from "./sessionMessages";
 
 const MAX_ENTRIES = 1000;
 
-/** Decrypted values of all sessions of one account, so that showing a list again decrypts nothing. */
+/**
+ * Caches the decrypted values of an account's sessions, so that reopening a list decrypts nothing.
+ */
 export class EncryptionCache {
   private readonly agentStates = new RecentValues<unknown>();
   private readonly metadata = new RecentValues<unknown>();
@@ -32,7 +34,7 @@ export class EncryptionCache {
     this.messages.set(messageId, value);
   }
 
-  /** Messages stay: their keys do not name the session. */
+  /** Cached messages stay, because their keys do not include the session id. */
   clearSessionCache(sessionId: string): void {
     this.agentStates.deleteWithPrefix(versionKey(sessionId, ""));
     this.metadata.deleteWithPrefix(versionKey(sessionId, ""));
@@ -54,7 +56,9 @@ function versionKey(sessionId: string, version: number | ""): string {
   return `${sessionId}:${version}`;
 }
 
-/** Keeps the values used last. A `Map` holds its keys in the order of insertion, the oldest first. */
+/**
+ * An LRU cache. A `Map` iterates in insertion order, so its first key is the least recently used.
+ */
 class RecentValues<Value> {
   private readonly values = new Map<string, Value>();
 

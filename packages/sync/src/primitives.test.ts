@@ -19,20 +19,20 @@ import {
 
 beforeAll(cryptoReady);
 
-// Stored data is bound to the keys of the tree, so these values may never change.
+// Stored data depends on these derived keys, so the values must never change.
 test.each([
   { path: [], key: "c8025f29c78908bde1eec64753fd7e8e9bc25ce0420894e2e6b4912a574f7a07" },
   {
     path: ["one", "two"],
     key: "bb27e15d19ec9a24f1c130cfaa07219c30709f1475efa96750be03935d815df0",
   },
-])("the key tree gives its fixed key at path $path", async ({ path, key }) => {
+])("the key tree derives a fixed key at path $path", async ({ path, key }) => {
   const seed = new Uint8Array(32).fill(7);
   expect(encodeHex(await deriveKey(seed, "Zanvo Test", path))).toBe(key);
   expect(seed).toEqual(new Uint8Array(32).fill(7));
 });
 
-test("a box opens for its recipient alone and only unaltered", () => {
+test("a box opens only for its recipient and only if unaltered", () => {
   const seed = randomBytes(32);
   const { privateKey } = exchangeKeyPairFromSeed(seed);
   const message = encodeUTF8("a data key");
@@ -52,7 +52,7 @@ test("a box opens for its recipient alone and only unaltered", () => {
   }
 });
 
-test("AES-GCM takes text and bytes, and bytes that do not open give null", async () => {
+test("AES-GCM round-trips strings and bytes, and returns null for bytes that do not decrypt", async () => {
   const key = encodeBase64(randomBytes(32));
   expect(await decryptAESGCMString(await encryptAESGCMString('{"a":"ä"}', key), key)).toBe(
     '{"a":"ä"}',
@@ -65,7 +65,7 @@ test("AES-GCM takes text and bytes, and bytes that do not open give null", async
   await expect(decryptAESGCMString("AAAA", key)).rejects.toThrow();
 });
 
-test("texts for bytes", () => {
+test("the codecs convert between bytes and strings", () => {
   expect(decodeBase64(" AP\n8 =\t")).toEqual(Uint8Array.of(0, 255));
   expect(decodeBase64("-_8", "base64url")).toEqual(Uint8Array.of(251, 255));
   expect(encodeBase64(Uint8Array.of(251, 255), "base64url")).toBe("-_8");

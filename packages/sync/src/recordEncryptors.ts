@@ -5,16 +5,19 @@ import { type AesGcmKey, openAesGcmKey } from "@zanvo/zoda/platform/crypto/aesGc
 import { decryptBox, encryptBox } from "./anonymousBox";
 import { decodeUTF8, encodeBase64, encodeUTF8 } from "./codecs";
 
-/** Turns JSON records into bytes and back, in the order given. */
+/** Encrypts and decrypts JSON records, preserving their order. */
 export interface RecordEncryptor {
   encrypt(records: readonly object[]): Promise<Uint8Array[]>;
-  /** Null stands for what does not decrypt. */
+  /** A record that cannot be decrypted yields null. */
   decrypt(sealed: readonly Uint8Array[]): Promise<unknown[]>;
 }
 
 const RECORD_VERSION = Uint8Array.of(0);
 
-/** Records under a session's data key: a version byte, then the AES-256-GCM form of their JSON text. */
+/**
+ * Encrypts records with a session's data key. Output: a version byte, then the AES-256-GCM
+ * ciphertext of the JSON.
+ */
 export class AES256Encryption implements RecordEncryptor {
   private readonly key: Promise<AesGcmKey>;
 
@@ -49,7 +52,7 @@ export class AES256Encryption implements RecordEncryptor {
   }
 }
 
-/** Records sealed to the key pair of a 32-byte seed. */
+/** Encrypts records to the key pair derived from a 32-byte seed. */
 export class BoxEncryption implements RecordEncryptor {
   readonly #keyPair: KeyPair;
 
@@ -63,12 +66,12 @@ export class BoxEncryption implements RecordEncryptor {
     );
   }
 
-  /** Fails when a box opens to text that is not JSON. */
+  /** Rejects when a box decrypts to something other than JSON. */
   async decrypt(sealed: readonly Uint8Array[]): Promise<unknown[]> {
     return sealed.map((box) => {
       const opened = decryptBox(box, this.#keyPair.privateKey);
       const record = opened && parseJson(decodeUTF8(opened));
-      // The parser's own failure would quote the decrypted text.
+      // The error from JSON.parse would quote the decrypted text, so throw our own.
       if (record === undefined) throw new Error("The decrypted record is not valid JSON.");
       return record;
     });

@@ -2,12 +2,13 @@ import { concatBytes, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 import { hmacSha512 } from "@zanvo/zoda/platform/crypto";
 
 /**
- * Keys bound to one purpose, all from one seed. A usage tag names the tree and a path of labels the
- * key in it. Tags and labels are ASCII, belong to one use each and never change once data exists.
+ * A node in a tree of single-purpose keys derived from one seed. A usage tag selects the tree and a
+ * path of labels selects the key. Tags and labels are ASCII, serve one purpose each and must never
+ * change once data exists.
  */
 export interface SecretKeyTreeNode {
   readonly key: Uint8Array<ArrayBuffer>;
-  /** What the children come from; the key itself never enters a child. */
+  /** The chain code. Children are derived from it, never from `key`. */
   readonly chainZoda: Uint8Array<ArrayBuffer>;
 }
 
@@ -25,7 +26,7 @@ export async function deriveSecretKeyTreeChild(
   return splitNode(await hmac_sha512(chainZoda, concatBytes(new Uint8Array(1), encodeUtf8(label))));
 }
 
-/** The 32-byte key at the end of the path; an empty path gives the root's key. */
+/** Derives the 32-byte key at `path`; an empty path yields the root key. */
 export async function deriveKey(
   seed: Uint8Array,
   usage: string,

@@ -4,7 +4,7 @@ import type { EncryptionCache } from "./encryptionCache";
 import type { RecordEncryptor } from "./recordEncryptors";
 import type { DecryptedSessionMessage, EncryptedSessionMessage } from "./sessionMessages";
 
-/** The records of one session. Sealed, they travel as standard base64 text. */
+/** Encrypts and decrypts the records of one session. Ciphertexts are standard base64. */
 export class SessionEncryption {
   constructor(
     readonly sessionId: string,
@@ -12,7 +12,7 @@ export class SessionEncryption {
     private readonly cache: EncryptionCache,
   ) {}
 
-  /** One result for each row, in the order of the rows. */
+  /** Returns one result per row, in the same order. */
   async decryptMessages(
     rows: readonly (EncryptedSessionMessage | null | undefined)[],
   ): Promise<(DecryptedSessionMessage | null)[]> {
@@ -23,13 +23,13 @@ export class SessionEncryption {
       const cached = this.cache.getCachedMessage(row.id);
       const bytes = cached ? null : sealedRecord(row.content);
       if (bytes) sealed.push({ index, row, bytes });
-      else messages[index] = cached ?? this.keepMessage(row, null);
+      else messages[index] = cached ?? this.cacheMessage(row, null);
     }
     if (sealed.length === 0) return messages;
 
     const records = await this.encryptor.decrypt(sealed.map(({ bytes }) => bytes));
     for (const [position, { index, row }] of sealed.entries()) {
-      messages[index] = this.keepMessage(row, records[position] ?? null);
+      messages[index] = this.cacheMessage(row, records[position] ?? null);
     }
     return messages;
   }
@@ -65,7 +65,7 @@ export class SessionEncryption {
     }
   }
 
-  /** Null when it does not decrypt; the next call tries again. */
+  /** Returns null when decryption fails. Failures are not cached. */
   async decryptMetadata(version: number, ciphertext: string): Promise<unknown> {
     const cached = this.cache.getCachedMetadata(this.sessionId, version);
     if (cached !== null) return cached;
@@ -75,8 +75,8 @@ export class SessionEncryption {
   }
 
   /**
-   * An empty record when there is none or it does not decrypt. Never write that one back: it would
-   * replace a state that another client can still read.
+   * Returns an empty object when there is no state or decryption fails. Never write that fallback
+   * back: it would overwrite a state that another client can still read.
    */
   async decryptAgentState(
     version: number,
@@ -101,8 +101,8 @@ export class SessionEncryption {
     return record ?? null;
   }
 
-  /** Failures are kept as well, so that a damaged message costs a single try. */
-  private keepMessage(row: EncryptedSessionMessage, content: unknown): DecryptedSessionMessage {
+  /** Failures are cached too, so that a corrupt message is tried only once. */
+  private cacheMessage(row: EncryptedSessionMessage, content: unknown): DecryptedSessionMessage {
     const { id, seq, localId = null, createdAt } = row;
     const message = { id, seq, localId, content, createdAt };
     this.cache.setCachedMessage(id, message);

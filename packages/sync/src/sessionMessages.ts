@@ -1,9 +1,9 @@
-/** A transcript row as the server keeps it. */
+/** A transcript row as the server stores it. */
 export interface EncryptedSessionMessage {
   readonly id: string;
   readonly seq: number;
   readonly localId?: string | null;
-  /** Only {t: "encrypted", c: the base64 text of a sealed record} holds something to decrypt. */
+  /** Decryptable only in the shape `{ t: "encrypted", c: <base64 ciphertext> }`. */
   readonly content: unknown;
   readonly createdAt: number;
 }
@@ -12,7 +12,7 @@ export interface DecryptedSessionMessage {
   readonly id: string;
   readonly seq: number;
   readonly localId: string | null;
-  /** Null when there was nothing to decrypt, or it did not decrypt. */
+  /** Null when there was nothing to decrypt or decryption failed. */
   readonly content: unknown;
   readonly createdAt: number;
 }
