@@ -49,7 +49,7 @@ import { toasts } from "./toasts";
 import { toolCalls } from "./toolCalls";
 import { trendCharts } from "./trendCharts";
 
-/** By its address on the page: `#buttons` shows the buttons alone. */
+/** Keyed by URL fragment: `#buttons` shows only the buttons. */
 const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   textsAndIcons,
   buttons,

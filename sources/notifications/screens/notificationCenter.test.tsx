@@ -1,0 +1,164 @@
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { router } from "@zanvo/zoda/platform/router";
+import { afterEach, expect, test, vi } from "vitest";
+import {
+  type ActionableNotification,
+  type ActionableNotificationTransport,
+  configureActionableNotificationCenter,
+  getActionableNotificationCenterSnapshot,
+  type NotificationActionResult,
+  refreshActionableNotifications,
+  resetActionableNotificationCenter,
+} from "../actionable/actionableCenter";
+import { approval, notice } from "../actionable/testing/sampleNotifications";
+import {
+  clearNotificationHistory,
+  getNotificationCenterSnapshot,
+  recordNotification,
+} from "../delivery/inAppNotifications";
+import { type NotificationSelection, selectNotifications } from "./centerSelection";
+import { ActionableNotificationCenter } from "./notificationCenter";
+import { NotificationPanel } from "./notificationPanel";
+import { notificationOpenRoute } from "./targetRoutes";
+
+const APPROVE = "Yes, approve Approval needed";
+const button = (name: string) => screen.getByRole("button", { name });
+const press = (name: string) => act(async () => fireEvent.click(button(name)));
+
+afterEach(() =>
+  act(() => {
+    resetActionableNotificationCenter();
+    clearNotificationHistory();
+  }),
+);
+
+async function load(
+  items: ActionableNotification[],
+  transport: ActionableNotificationTransport = {},
+) {
+  configureActionableNotificationCenter({ transport: { list: async () => items, ...transport } });
+  await refreshActionableNotifications();
+}
+
+test("a row sends one answer at a time and then shows the choice", async () => {
+  let finish = (_result: NotificationActionResult) => {};
+  const respond = vi.fn(
+    () =>
+      new Promise<NotificationActionResult>((resolve) => {
+        finish = resolve;
+      }),
+  );
+  await load([approval("a")], { respond });
+  render(<NotificationPanel />);
+  act(() => {
+    button(APPROVE).click();
+    button("No, reject Approval needed").click();
+  });
+  expect(button(APPROVE).textContent).toBe("Sending…");
+
+  await act(async () => finish({ ok: true, reused: false, reason: "ok" }));
+  screen.getByText("Chose approve");
+  await press("No, reject Approval needed");
+  expect(respond).toHaveBeenCalledTimes(1);
+});
+
+test("an offline answer is shown as queued until a refresh gets it through", async () => {
+  const respond = vi
+    .fn()
+    .mockRejectedValueOnce(new TypeError("Failed to fetch"))
+    .mockResolvedValue({ ok: true });
+  await load([approval("a")], { respond });
+  render(<NotificationPanel />);
+  await press(APPROVE);
+  screen.getByText("You are offline. This response is queued.");
+  screen.getByText("Saved notification. Responses are unavailable until this source refreshes.");
+  expect(screen.queryByText("Needs your input")).toBeNull();
+
+  await press("Refresh");
+  screen.getByText("Chose approve");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a row's failure is shown, and forgotten with its session", async () => {
+  await load([approval("a")]);
+  render(<NotificationPanel />);
+  await press("Delete notification · Approval needed");
+  expect(screen.getByRole("alert").textContent).toBe(
+    "Could not delete this notification. Try again.",
+  );
+  await act(() => load([approval("a")]));
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a failed run is titled with its workflow and opens its own page, unless it is another account's", async () => {
+  const documents = new Map<string, object>([
+    ["/vnext/workflow/runs/wrun_1", { instanceId: "winst_1" }],
+    ["/vnext/workflow/instances/winst_1", { definitionId: "wdef_1" }],
+    ["/vnext/workflow/definitions/wdef_1", { name: " Nightly build " }],
+  ]);
+  setTestHost({ answer: (path) => Response.json(documents.get(path)) });
+  const run = { resourceKind: "workflow-run", deepLink: "zanvo:/workflow/runs/wrun_1" };
+  await load([
+    notice("Run failed: own", { ...run, body: "Reason: step_timeout." }),
+    notice("Foreign failed", { ...run, accountId: "someone-else" }),
+  ]);
+  const onClose = vi.fn();
+  render(<NotificationPanel onClose={onClose} />);
+  await screen.findByText("Nightly build");
+  screen.getByText("Step timeout.");
+  screen.getByText("Foreign");
+
+  await press("Open Nightly build");
+  await waitFor(() => expect(onClose).toHaveBeenCalled());
+  expect(router.getSnapshot()).toBe("/flow/runs/wdef_1/wrun_1");
+  expect(getActionableNotificationCenterSnapshot().unreadCount).toBe(1);
+});
+
+test("chips filter server and local entries, and a local entry works without a server", async () => {
+  await load([approval("a")]);
+  configureActionableNotificationCenter({ transport: null });
+  recordNotification({ id: "local", title: "Agent finished", kind: "success" });
+  render(<ActionableNotificationCenter singleLine />);
+  await press("Show notifications from this application");
+  expect(screen.queryByText("Approval needed")).toBeNull();
+  await press("Mark as read · Agent finished");
+  expect(getNotificationCenterSnapshot().unreadCount).toBe(0);
+
+  await press("Show notifications from app.zanvo-workflow-runtime");
+  expect(screen.queryByText("Agent finished")).toBeNull();
+  await press("Approval needed");
+  expect(button(APPROVE).getAttribute("aria-disabled")).toBe("true");
+});
+
+test.each<[NotificationSelection, string]>([
+  [{ attention: "needs-you" }, "ask"],
+  [{ attention: "important" }, "ask run"],
+  [{ unreadOnly: true, hideRunResults: true }, "ask"],
+  [{ attention: "updates" }, "r1 r10 r2 r3 r4 r5 r6 r7 r8 r9 run"],
+  [{ applicationFilter: { kind: "apps", applicationIds: ["app.zanvo-code"] }, limit: 2 }, "r0 r1"],
+])("%j lists %s", async (selection, ids) => {
+  const read = Array.from({ length: 11 }, (_, index) =>
+    notice(`r${index}`, { state: "read", readAt: index + 1 }),
+  );
+  await load([
+    approval("ask", { state: "read" }),
+    notice("run", { resourceKind: "workflow-run" }),
+    ...read,
+  ]);
+  expect(
+    selectNotifications([], getActionableNotificationCenterSnapshot(), selection).map(
+      ({ id }) => id,
+    ),
+  ).toEqual(ids.split(" "));
+});
+
+test.each([
+  ["project", null, "/projects/p1/overview"],
+  ["session", "zanvo:/focus", null],
+  ["workflow-run", "zanvo:/focus", "/flow/runs"],
+  ["constructor", null, null],
+  ["human-task", "zanvocode:///flow/runs/wdef_1/wrun_1", "zanvocode:///flow/runs/wdef_1/wrun_1"],
+])("a %s with the link %s opens %s", (resourceKind, link, route) => {
+  expect(notificationOpenRoute({ resourceKind, resourceId: "p1" }, link)).toBe(route);
+});

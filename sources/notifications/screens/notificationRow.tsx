@@ -1,0 +1,200 @@
+/** One notification with its answer buttons and its controls to mark it read, open and delete it. */
+import { ExtensionActionPlacement } from "@zanvo/zoda/extensions/placements/extensionActionPlacement";
+import {
+  HoverReveal,
+  Interactive,
+  StatusIndicator,
+  useHoverRevealState,
+  usePointerCanHover,
+} from "@zanvo/zoda/ui/controls/uiKit";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { Typography } from "@zanvo/zoda/ui/tokens/typeScale";
+import { type ReactElement, useState } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import { NotificationIcon } from "./notificationIcons";
+import { AnswerButton, RowAge, RowControls, RowError, type RowProps } from "./rowParts";
+import { actionVariant, responseLabel } from "./rowText";
+import { type NotificationRowOptions, useNotificationRow } from "./useNotificationRow";
+
+export interface ActionableNotificationRowProps extends NotificationRowOptions {
+  /** Stacks the answer buttons. */
+  readonly compact?: boolean;
+  /** Starts as one line that a press expands. */
+  readonly singleLine?: boolean;
+  /** The extension that raised a local entry; its actions are offered under the row. */
+  readonly localExtensionId?: string;
+}
+
+export function ActionableNotificationRow({
+  compact = false,
+  singleLine = false,
+  localExtensionId,
+  ...options
+}: ActionableNotificationRowProps): ReactElement {
+  const row = useNotificationRow(options);
+  const [expanded, setExpanded] = useState(false);
+  if (singleLine && !expanded)
+    return <SingleLineRow row={row} onExpand={() => setExpanded(true)} />;
+  return <FullRow row={row} compact={compact} localExtensionId={localExtensionId} />;
+}
+
+function FullRow({
+  row,
+  compact,
+  localExtensionId,
+}: RowProps & Pick<ActionableNotificationRowProps, "compact" | "localExtensionId">): ReactElement {
+  const palette = useZodaTheme();
+  const canHover = usePointerCanHover();
+  const { revealed, bind } = useHoverRevealState();
+  const { item, text } = row;
+  return (
+    <View {...bind} style={[styles.row, revealed && { backgroundColor: palette.hoverSoft }]}>
+      <View style={styles.head}>
+        <View style={styles.icon}>
+          <NotificationIcon item={item} size={16} />
+        </View>
+        <RowTitles row={row} />
+        <View style={styles.meta}>
+          <RowAge row={row} />
+          {text.status && <StatusIndicator {...text.status} numberOfLines={1} />}
+        </View>
+        <HoverReveal
+          revealed={revealed}
+          style={[
+            styles.controls,
+            canHover && [styles.floating, { backgroundColor: palette.card }],
+          ]}
+        >
+          <RowControls row={row} />
+        </HoverReveal>
+      </View>
+      {item.actions.length > 0 && (
+        <View style={compact ? styles.stackedAnswers : styles.answers}>
+          {item.actions.map((action) => (
+            <AnswerButton
+              key={action.id}
+              row={row}
+              action={action}
+              label={responseLabel(action)}
+              variant={actionVariant(action, item)}
+              size="sm"
+              style={!compact && styles.growingAnswer}
+            />
+          ))}
+        </View>
+      )}
+      {!row.sourceAvailable && (
+        <Text style={[Typography.text(11), { color: palette.muted }]}>
+          Saved notification. Responses are unavailable until this source refreshes.
+        </Text>
+      )}
+      <RowError row={row} />
+      {localExtensionId ? (
+        <ExtensionActionPlacement
+          placement="zoda.notifications"
+          packageId={localExtensionId}
+          eventId={item.id}
+        />
+      ) : null}
+    </View>
+  );
+}
+
+function RowTitles({ row }: RowProps): ReactElement {
+  const palette = useZodaTheme();
+  const { headline, subline } = row.text;
+  return (
+    <View style={styles.titles}>
+      <View style={styles.line}>
+        <Text
+          numberOfLines={1}
+          style={[
+            styles.shrinking,
+            Typography.text(13, "semiBold"),
+            { color: row.isUnread ? palette.text : palette.textSubtle },
+          ]}
+        >
+          {headline}
+        </Text>
+        {row.isUnread && <View style={[styles.unreadDot, { backgroundColor: palette.accent }]} />}
+      </View>
+      {subline !== "" && (
+        <Text numberOfLines={1} style={[Typography.text(12), { color: palette.muted }]}>
+          {subline}
+        </Text>
+      )}
+    </View>
+  );
+}
+
+function SingleLineRow({
+  row,
+  onExpand,
+}: RowProps & { readonly onExpand: () => void }): ReactElement {
+  const palette = useZodaTheme();
+  const { item, text } = row;
+  return (
+    <View>
+      <RowError row={row} />
+      <View style={styles.line}>
+        <Interactive
+          accessibilityRole="button"
+          accessibilityLabel={text.label}
+          hoverFill="soft"
+          style={[styles.line, styles.summary]}
+          onPress={onExpand}
+        >
+          <NotificationIcon item={item} size={15} />
+          <Text
+            numberOfLines={1}
+            style={[
+              styles.filling,
+              Typography.text(13),
+              { color: row.isUnread ? palette.text : palette.textSubtle },
+            ]}
+          >
+            {text.label}
+          </Text>
+          {!row.canRespond && <RowAge row={row} />}
+        </Interactive>
+        {row.canRespond && (
+          <>
+            {item.actions.map((action) => (
+              <AnswerButton
+                key={action.id}
+                row={row}
+                action={action}
+                label={action.label}
+                variant={actionVariant(action, item) === "danger" ? "ghost" : "secondary"}
+                size="xs"
+              />
+            ))}
+            <RowAge row={row} />
+          </>
+        )}
+        <View style={styles.controls}>
+          <RowControls row={row} />
+        </View>
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { gap: SPACING.sm, paddingHorizontal: SPACING.md, paddingVertical: SPACING.m },
+  head: { flexDirection: "row", alignItems: "flex-start", gap: SPACING.sm },
+  icon: { paddingTop: SPACING.xxs },
+  titles: { flex: 1, minWidth: 0, gap: SPACING.xxs },
+  line: { flexDirection: "row", alignItems: "center", gap: SPACING.s },
+  shrinking: { flexShrink: 1 },
+  filling: { flex: 1 },
+  unreadDot: { width: 6, height: 6, borderRadius: RADIUS.pill },
+  meta: { alignItems: "flex-end", gap: SPACING.xxs, maxWidth: "40%" },
+  controls: { flexDirection: "row", alignItems: "center" },
+  floating: { position: "absolute", top: 0, right: 0, borderRadius: RADIUS.pill },
+  answers: { flexDirection: "row", flexWrap: "wrap", gap: SPACING.s },
+  stackedAnswers: { alignItems: "flex-start", gap: SPACING.s },
+  growingAnswer: { flexGrow: 1, flexBasis: 112 },
+  summary: { flex: 1, minWidth: 0, padding: SPACING.s, borderRadius: RADIUS.control },
+});

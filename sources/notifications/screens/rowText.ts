@@ -1,0 +1,104 @@
+/** The words and tones with which a row presents a notification. */
+import { formatNotificationAge } from "@zanvo/zoda/sessionMarks/ages";
+import { notificationSourceName } from "../actionable/center/drawerItems";
+import {
+  type ActionableNotification,
+  type ActionableNotificationAction,
+  isTerminal,
+  type NotificationSeverity,
+} from "../actionable/items/itemTypes";
+import { isWorkflowRun } from "./targetRoutes";
+
+const SEPARATOR = " · ";
+const DECISION_PROMPT =
+  "A workflow is waiting for your decision. Review the request before answering.";
+const RUN_FAILURE = /^(?:A workflow run failed|Reason): ([a-z][a-z0-9_ ]*)\.?$/;
+const AFFIRMING_CHOICES = ["approve", "accept", "continue"];
+
+export interface RowText {
+  readonly headline: string;
+  readonly subline: string;
+  /** Names the row for assistive technology and in its single-line form. */
+  readonly label: string;
+  readonly age: string;
+  readonly status: { readonly label: string; readonly tone: "warn" | "success" | "neutral" } | null;
+}
+
+export function notificationNeedsYou(item: ActionableNotification): boolean {
+  return item.visibility === "responder" && !isTerminal(item) && item.actions.length > 0;
+}
+
+/** Runs and health checks notify only of failures, though the server may send them as "info". */
+export function displaySeverity(item: ActionableNotification): NotificationSeverity {
+  const reportsFailure = isWorkflowRun(item) || item.resourceKind === "health-finding";
+  return item.severity === "info" && reportsFailure ? "error" : item.severity;
+}
+
+export function isFlowTask({ resourceKind, deepLink }: ActionableNotification): boolean {
+  return resourceKind === "human-task" && Boolean(deepLink?.includes("/flow/"));
+}
+
+export function runNotificationName(title: string): string {
+  const name = title.replace(/^Run failed:\s*/, "");
+  return /\sfailed$/.test(name) ? name.slice(0, -"failed".length).trimEnd() : name;
+}
+
+export function runNotificationDetail(body: string): string {
+  const reason = RUN_FAILURE.exec(body.trim())?.[1];
+  return reason ? `${capitalized(reason.replaceAll("_", " "))}.` : body;
+}
+
+export function rowText(
+  item: ActionableNotification,
+  targetTitle: string | null,
+  canRespond: boolean,
+): RowText {
+  const headline = isWorkflowRun(item)
+    ? targetTitle || runNotificationName(item.title)
+    : item.title;
+  const secondaryTitle = targetTitle === headline ? null : targetTitle;
+  const sourceName = isFlowTask(item) ? "Zanvo Flow" : notificationSourceName(item);
+  const age = formatNotificationAge(item.occurredAt);
+  return {
+    headline,
+    subline: joined(secondaryTitle, detailOf(item, canRespond)) || (sourceName ?? ""),
+    label: joined(headline, secondaryTitle),
+    age: /^\d+[mhd]$/.test(age) ? `${age} ago` : age,
+    status: statusOf(item, canRespond),
+  };
+}
+
+export function responseLabel({ choiceId, label }: ActionableNotificationAction): string {
+  if (label.toLowerCase() !== choiceId) return label;
+  if (choiceId === "approve") return "Yes, approve";
+  return choiceId === "reject" ? "No, reject" : label;
+}
+
+export function actionVariant(
+  action: ActionableNotificationAction,
+  item: ActionableNotification,
+): "danger" | "primary" | "secondary" {
+  if (action.destructive || action.choiceId === "reject") return "danger";
+  return AFFIRMING_CHOICES.includes(action.choiceId) || item.actions.length === 1
+    ? "primary"
+    : "secondary";
+}
+
+function detailOf(item: ActionableNotification, canRespond: boolean): string | null {
+  if (item.body) return isWorkflowRun(item) ? runNotificationDetail(item.body) : item.body;
+  return isFlowTask(item) && canRespond ? DECISION_PROMPT : null;
+}
+
+function statusOf(item: ActionableNotification, canRespond: boolean): RowText["status"] {
+  if (canRespond) return { label: "Needs your input", tone: "warn" };
+  if (item.resolvedChoiceId) return { label: `Chose ${item.resolvedChoiceId}`, tone: "success" };
+  return isTerminal(item) ? { label: capitalized(item.state), tone: "neutral" } : null;
+}
+
+function joined(...parts: readonly (string | null)[]): string {
+  return parts.filter(Boolean).join(SEPARATOR);
+}
+
+function capitalized(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}

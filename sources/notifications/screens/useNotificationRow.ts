@@ -1,0 +1,141 @@
+/** The state of one notification row and the operations behind its buttons. */
+import { useLatest } from "@zanvo/zoda/lib/useLatest";
+import { router } from "@zanvo/zoda/platform/router";
+import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
+import { useEffect, useRef, useState } from "react";
+import {
+  type ActionableNotification,
+  invokeActionableNotificationAction,
+  markActionableNotificationRead,
+  removeActionableNotification,
+  safeDeepLink,
+} from "../actionable/actionableCenter";
+import {
+  markNotificationRead,
+  removeNotificationFromHistory,
+} from "../delivery/inAppNotifications";
+import { notificationNeedsYou, rowText } from "./rowText";
+import { isWorkflowRun, notificationOpenRoute, resolveNotificationRoute } from "./targetRoutes";
+import { useNotificationTargetTitle } from "./targetTitle";
+
+const SEND_FAILED = "Could not send this response. Try again.";
+const QUEUED = "You are offline. This response is queued.";
+const UPDATE_FAILED = "Could not update this notification. Try again.";
+const DELETE_FAILED = "Could not delete this notification. Try again.";
+
+export interface NotificationRowOptions {
+  readonly item: ActionableNotification;
+  /** False while the item's source cannot be reached: it can then only be opened. */
+  readonly sourceAvailable: boolean;
+  /** Called after the row opened its target. */
+  readonly onOpen?: () => void;
+  /** Returns true if it opened the route itself. */
+  readonly onOpenLink?: (item: ActionableNotification, route: string) => unknown;
+}
+
+export type NotificationRowModel = ReturnType<typeof useNotificationRow>;
+
+export function useNotificationRow(options: NotificationRowOptions) {
+  const { item, sourceAvailable } = options;
+  const latest = useLatest(options);
+  const isMounted = useIsMounted();
+  const [error, setError] = useState<string | null>(null);
+  const [sendingActionId, send] = useOneAtATime<string>();
+  const [change, runChange] = useOneAtATime<"reading" | "deleting">();
+
+  const link = safeDeepLink(item.deepLink);
+  const route = notificationOpenRoute(item, link);
+  const canRespond = notificationNeedsYou(item) && sourceAvailable;
+  const text = rowText(item, useNotificationTargetTitle(route, item), canRespond);
+
+  async function attempt(operation: () => Promise<void>, failure: string): Promise<void> {
+    setError(null);
+    await operation().catch(() => setError(failure));
+  }
+
+  function answer(actionId: string): void {
+    if (!canRespond) return;
+    void send(actionId, () =>
+      attempt(async () => {
+        const result = await invokeActionableNotificationAction(item.id, actionId);
+        if (!result.ok) setError(result.queued ? QUEUED : SEND_FAILED);
+      }, SEND_FAILED),
+    );
+  }
+
+  function markRead(): void {
+    if (latest.current.item.state !== "unread" || !latest.current.sourceAvailable) return;
+    if (item.localOnly) markNotificationRead(item.id, { remember: true });
+    else
+      void runChange("reading", () =>
+        attempt(() => markActionableNotificationRead(item.id), UPDATE_FAILED),
+      );
+  }
+
+  function remove(): void {
+    if (!sourceAvailable) return;
+    if (item.localOnly) removeNotificationFromHistory(item.id);
+    else
+      void runChange("deleting", () =>
+        attempt(() => removeActionableNotification(item.id), DELETE_FAILED),
+      );
+  }
+
+  async function openNotification(): Promise<void> {
+    const target =
+      route && isWorkflowRun(item) ? await resolveNotificationRoute(item, link) : route;
+    if (!target || !isMounted.current) return;
+    markRead();
+    const { onOpenLink, onOpen } = latest.current;
+    const opened =
+      onOpenLink?.(item, target) === true ||
+      (await openCanonicalAppDeepLink(target, (path) => router.push(path)));
+    if (opened) onOpen?.();
+  }
+
+  return {
+    item,
+    text,
+    sourceAvailable,
+    canRespond,
+    isUnread: item.state === "unread",
+    canOpen: route !== null,
+    // Once the queued answer has gone through, the row must not go on saying that it waits.
+    error: error === QUEUED && !notificationNeedsYou(item) ? null : error,
+    sendingActionId,
+    change,
+    answer,
+    markRead,
+    remove,
+    openNotification,
+  };
+}
+
+function useIsMounted(): { readonly current: boolean } {
+  const isMounted = useRef(true);
+  useEffect(() => {
+    isMounted.current = true;
+    return () => {
+      isMounted.current = false;
+    };
+  }, []);
+  return isMounted;
+}
+
+/** Names the running operation and ignores further ones, even those started before the next render. */
+function useOneAtATime<Name>() {
+  const [running, setRunning] = useState<Name | null>(null);
+  const isBusy = useRef(false);
+  async function run(name: Name, operation: () => Promise<void>): Promise<void> {
+    if (isBusy.current) return;
+    isBusy.current = true;
+    setRunning(name);
+    try {
+      await operation();
+    } finally {
+      isBusy.current = false;
+      setRunning(null);
+    }
+  }
+  return [running, run] as const;
+}
