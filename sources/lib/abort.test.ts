@@ -11,7 +11,7 @@ import {
 
 const never = new Promise<never>(() => undefined);
 
-test("an abort ends the wait with the signal's reason, or with an AbortError when it has none of its own", async () => {
+test("an abort rejects with the signal's reason, or with an AbortError when the reason is not an Error", async () => {
   const reason = new Error("The person left.");
   await expect(raceWithSignal(never, AbortSignal.abort(reason))).rejects.toBe(reason);
   await expect(raceWithSignal(never, AbortSignal.abort("text"), "Stopped.")).rejects.toMatchObject({
@@ -22,14 +22,14 @@ test("an abort ends the wait with the signal's reason, or with an AbortError whe
   expect(isAbortError(new Error("AbortError"))).toBe(false);
 });
 
-test("no listener stays on the signal once the wait is over", async () => {
+test("the listener is removed from the signal when the wait ends", async () => {
   const { signal } = new AbortController();
   const removed = vi.spyOn(signal, "removeEventListener");
   expect(await raceWithSignal(Promise.resolve(1), signal)).toBe(1);
   expect(removed).toHaveBeenCalledTimes(1);
 });
 
-test("a time limit fails with the caller's error and leaves a settled promise alone", async () => {
+test("a timeout rejects with the caller's error and does not affect a settled promise", async () => {
   await expect(withTimeLimit(never, 1, () => new Error("Too slow."))).rejects.toThrow("Too slow.");
   await expect(withTimeLimit(Promise.resolve(1), 1, () => new Error())).resolves.toBe(1);
 });
@@ -50,7 +50,7 @@ test("a linked signal follows any of its sources until it is released", async ()
   expect(released.signal.aborted).toBe(false);
 });
 
-test("a time limit keeps its sentence where the platform's signals know no reason", async () => {
+test("a timeout keeps its error on platforms whose signals have no reason", async () => {
   class PhoneAbortController {
     readonly signal = Object.assign(new EventTarget(), { aborted: false });
     abort(): void {
@@ -70,7 +70,7 @@ test("an aborted delay ends at once", async () => {
   const waiting = delay(60_000, controller.signal);
   controller.abort();
   await expect(waiting).rejects.toMatchObject({ name: "AbortError" });
-  const heard = vi.fn();
-  onAbort(controller.signal, heard);
-  expect(heard).toHaveBeenCalledTimes(1);
+  const onAborted = vi.fn();
+  onAbort(controller.signal, onAborted);
+  expect(onAborted).toHaveBeenCalledTimes(1);
 });

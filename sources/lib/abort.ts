@@ -1,4 +1,6 @@
-/** What a cancelled operation fails with: callers recognise it by the name "AbortError" alone. */
+/**
+ * Creates the error for a cancelled operation. Callers recognize it by the name "AbortError" alone.
+ */
 export function abortError(message = "The operation was cancelled."): Error {
   const error = new Error(message);
   error.name = "AbortError";
@@ -11,7 +13,7 @@ export function isAbortError(error: unknown): boolean {
     : typeof error === "object" && error !== null && Reflect.get(error, "name") === "AbortError";
 }
 
-/** The signal's own reason when it is an error, else an error named "AbortError". */
+/** Returns the signal's reason if it is an Error, otherwise a new AbortError. */
 export function abortReason(signal: AbortSignal, message?: string): Error {
   return signal.reason instanceof Error ? signal.reason : abortError(message);
 }
@@ -20,7 +22,10 @@ export function throwIfAborted(signal: AbortSignal | null | undefined, message?:
   if (signal?.aborted) throw abortReason(signal, message);
 }
 
-/** Calls `listener` once when the signal aborts, at once if it already has. Returns the way to stop listening. */
+/**
+ * Calls `listener` once when the signal aborts, or at once if it already has. Returns an
+ * unsubscribe function.
+ */
 export function onAbort(signal: AbortSignal | null | undefined, listener: () => void): () => void {
   if (!signal) return () => undefined;
   if (signal.aborted) {
@@ -31,7 +36,7 @@ export function onAbort(signal: AbortSignal | null | undefined, listener: () => 
   return () => signal.removeEventListener("abort", listener);
 }
 
-/** Waits for the promise or the abort, whichever comes first. The work itself goes on. */
+/** Waits for the promise or the abort, whichever comes first. The work itself is not cancelled. */
 export async function raceWithSignal<Result>(
   promise: Promise<Result>,
   signal: AbortSignal | null | undefined,
@@ -49,7 +54,7 @@ export async function raceWithSignal<Result>(
   }
 }
 
-/** Fails with `timeoutError()` when the promise has not settled within the time. */
+/** Rejects with `timeoutError()` if the promise does not settle in time. */
 export async function withTimeLimit<Result>(
   promise: Promise<Result>,
   milliseconds: number,
@@ -66,7 +71,7 @@ export async function withTimeLimit<Result>(
   }
 }
 
-/** Waits until the promise settles, but no longer than the time. Never rejects; false means too late. */
+/** Resolves to whether the promise settled in time. Never rejects. */
 export function settlesWithin(promise: Promise<unknown>, milliseconds: number): Promise<boolean> {
   return withTimeLimit(Promise.allSettled([promise]), milliseconds, abortError).then(
     () => true,
@@ -77,11 +82,13 @@ export function settlesWithin(promise: Promise<unknown>, milliseconds: number): 
 export interface LinkedAbort {
   readonly signal: AbortSignal;
   abort(reason?: unknown): void;
-  /** Removes the listeners and the timer. Call it when the work is over. */
+  /** Removes the listeners and the timer. Call it when the work ends. */
   release(): void;
 }
 
-/** A signal of its own that also follows other signals and, where given, a time limit. */
+/**
+ * Creates a signal that aborts when any of `signals` does, or when the optional time limit expires.
+ */
 export function linkAbort(
   signals: readonly (AbortSignal | null | undefined)[],
   limit?: { readonly milliseconds: number; readonly reason: () => Error },
@@ -100,7 +107,7 @@ export function linkAbort(
   };
 }
 
-/** Waits for the time to pass; an abort ends the wait with the signal's reason. */
+/** Sleeps for the given time; rejects with the signal's reason if aborted. */
 export async function delay(
   milliseconds: number,
   signal?: AbortSignal | null,
@@ -118,7 +125,7 @@ export async function delay(
   }
 }
 
-/** The phone's own controller drops the reason, and with it the sentence of a time limit. */
+/** The phone's AbortController drops the reason, which would lose a timeout's error message. */
 function abortWithReason(controller: AbortController, reason: unknown): void {
   const { signal } = controller;
   if (reason !== undefined && !("reason" in signal)) {

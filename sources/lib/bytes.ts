@@ -1,14 +1,14 @@
 /**
- * Bytes and the texts that carry them. Decoders answer null for text that is not exactly what their
- * alphabet and padding rule allow, so that no two texts mean the same bytes. Those of the same name in
- * `@zanvo/sync` and `@zanvo/signaling` are these packages' own surface: they take more, and fail.
+ * Byte helpers and strict base64, hex and UTF-8 codecs. Decoders return null unless the input
+ * follows their alphabet and padding rule exactly. The decoders of the same name in `@zanvo/sync`
+ * and `@zanvo/signaling` are more lenient, and throw instead.
  */
 
 const STANDARD_ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 const URL_SAFE_ALPHABET = `${STANDARD_ALPHABET.slice(0, 62)}-_`;
 const INVALID = 255;
 
-/** About ten times as fast as our own tables; newer browsers have it. */
+/** Newer browsers have native base64, which is about ten times as fast as our tables. */
 const hasNativeBase64 = "fromBase64" in Uint8Array && "toBase64" in Uint8Array.prototype;
 
 const textEncoder = new TextEncoder();
@@ -72,7 +72,7 @@ export function encodeUtf8(text: string): Uint8Array<ArrayBuffer> {
   return textEncoder.encode(text) as Uint8Array<ArrayBuffer>;
 }
 
-/** Null when the bytes are not UTF-8. A leading byte order mark stays part of the text. */
+/** Returns null for invalid UTF-8. A leading byte order mark is kept. */
 export function decodeUtf8(bytes: Uint8Array): string | null {
   try {
     return strictTextDecoder.decode(bytes);
@@ -85,7 +85,9 @@ export function concatBytes(...parts: readonly Uint8Array[]): Uint8Array<ArrayBu
   return joinBytes(parts);
 }
 
-/** For lists of any length: spreading a very long one into `concatBytes` overflows the stack. */
+/**
+ * Use for lists of any length: spreading a very long one into `concatBytes` overflows the stack.
+ */
 export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let offset = 0;
@@ -96,7 +98,7 @@ export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer>
   return whole;
 }
 
-/** Compares in a time that does not depend on where the bytes differ. */
+/** Constant-time comparison: the duration does not reveal where the bytes differ. */
 export function equalBytes(left: Uint8Array, right: Uint8Array): boolean {
   if (left.length !== right.length) return false;
   let difference = 0;
@@ -106,7 +108,7 @@ export function equalBytes(left: Uint8Array, right: Uint8Array): boolean {
   return difference === 0;
 }
 
-/** Zero-fills key material whose use is over. */
+/** Zero-fills key material that is no longer needed. */
 export function wipe(...secrets: readonly (Uint8Array | null | undefined)[]): void {
   for (const secret of secrets) secret?.fill(0);
 }
@@ -130,7 +132,7 @@ function paddingLength(text: string): number {
 function decodeBase64Natively(text: string): Uint8Array<ArrayBuffer> | null {
   try {
     const bytes = Uint8Array.fromBase64(text, { lastChunkHandling: "strict" });
-    // The platform skips white space, which shows in a text longer than its bytes need.
+    // The native decoder skips whitespace; detect that by the input being too long for its bytes.
     return Math.ceil(bytes.length / 3) * 4 === text.length ? bytes : null;
   } catch {
     return null;
@@ -191,7 +193,7 @@ function decodeSextets(
     const first = value(index);
     const second = value(index + 1);
     const third = left > 2 ? value(index + 2) : 0;
-    // Bits beyond the last byte must be zero, or several texts would stand for the same bytes.
+    // Bits beyond the last byte must be zero, or several strings would decode to the same bytes.
     const spare = left > 2 ? third & 3 : second & 15;
     if ((first | second | third) > 63 || spare !== 0) return null;
     bytes[written] = (first << 2) | (second >> 4);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { createKeyedQueue, createSerialQueue, createSharedOperations } from "./concurrency";
 
-test("callers of one key share a run; after it, or once forgotten, the next call starts anew", async () => {
+test("callers with the same key share a run; once it ends or is forgotten, a new one starts", async () => {
   const operations = createSharedOperations<string, number>();
   let calls = 0;
   const operation = async (): Promise<number> => ++calls;
@@ -21,7 +21,7 @@ test("callers of one key share a run; after it, or once forgotten, the next call
   expect(await renewed).toBe(4);
 });
 
-test("a failed shared run reaches every caller and is not kept", async () => {
+test("a failed shared run rejects for every caller and is not cached", async () => {
   const operations = createSharedOperations<string, number>();
   const fail = (): never => {
     throw new Error("refused");
@@ -31,7 +31,7 @@ test("a failed shared run reaches every caller and is not kept", async () => {
   expect(await operations.run("a", async () => 1)).toBe(1);
 });
 
-test("a serial queue keeps order and outlives failures", async () => {
+test("a serial queue keeps order and continues after a failure", async () => {
   const enqueue = createSerialQueue();
   const order: number[] = [];
   const slow = enqueue(async () => {
@@ -48,7 +48,7 @@ test("a serial queue keeps order and outlives failures", async () => {
   expect(order).toEqual([1, 2, 3]);
 });
 
-test("a keyed queue holds up only the same key", async () => {
+test("a keyed queue blocks only operations with the same key", async () => {
   const enqueue = createKeyedQueue<string>();
   let release = (): void => undefined;
   const held = enqueue("a", () => new Promise<void>((resolve) => (release = resolve)));

@@ -1,10 +1,12 @@
-/** Callers that ask for the same key while an operation runs share its one promise. */
+/**
+ * Deduplicates async work: callers that use the same key while an operation runs share its promise.
+ */
 export interface SharedOperations<Key, Result> {
   run(key: Key, operation: () => Promise<Result>): Promise<Result>;
   pending(key: Key): Promise<Result> | undefined;
-  /** Later callers start anew; those already waiting keep their promise. */
+  /** Makes later callers start a new operation; those already waiting keep their promise. */
   forget(key: Key): void;
-  /** Those of the running operations. */
+  /** The keys of the running operations. */
   keys(): Iterable<Key>;
 }
 
@@ -30,7 +32,7 @@ export function createSharedOperations<Key, Result>(): SharedOperations<Key, Res
   };
 }
 
-/** Runs one operation after the other, in the order asked. A failed one does not stop the next. */
+/** Runs operations one at a time, in call order. A failed one does not stop the next. */
 export type SerialQueue = <Result>(operation: () => Promise<Result> | Result) => Promise<Result>;
 
 export function createSerialQueue(): SerialQueue {
@@ -42,7 +44,7 @@ export function createSerialQueue(): SerialQueue {
   };
 }
 
-/** A serial queue for each key; a key's queue is dropped once it has run dry. */
+/** A serial queue per key; a key's queue is dropped when it is empty. */
 export type KeyedQueue<Key> = <Result>(
   key: Key,
   operation: () => Promise<Result> | Result,

@@ -1,4 +1,4 @@
-/** What a failure says: whatever was thrown, as text. */
+/** Returns an error's message, or any other thrown value as a string. */
 export function messageOf(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure);
 }

@@ -1,17 +1,17 @@
-/** Reading records that come from servers, peers and storage. */
+/** Helpers for reading untrusted values from servers, peers and storage. */
 export type UnknownRecord = Readonly<Record<string, unknown>>;
 
-/** An object with named fields: neither null nor a list. */
+/** True for an object that is neither null nor an array. */
 export function isRecord(value: unknown): value is UnknownRecord {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** The record's own field, never an inherited one such as "constructor". */
+/** Reads an own property, never an inherited one such as "constructor". */
 export function ownValue(record: object, key: string): unknown {
   return Object.hasOwn(record, key) ? (record as UnknownRecord)[key] : undefined;
 }
 
-/** Looks a name up in a table; names that the table only inherits are absent. */
+/** Looks up a key in a table, ignoring inherited properties. */
 export function lookUp<Value>(
   table: Readonly<Record<string, Value>>,
   key: string,
@@ -19,12 +19,12 @@ export function lookUp<Value>(
   return Object.hasOwn(table, key) ? table[key] : undefined;
 }
 
-/** A text that is more than blanks. */
+/** True for a string that is not blank. */
 export function isFilledText(value: unknown): value is string {
   return typeof value === "string" && value.trim() !== "";
 }
 
-/** The field without the blanks around it; null when it is no text, or blank. */
+/** Returns the field trimmed; null if it is blank or not a string. */
 export function textOf(record: UnknownRecord, name: string): string | null {
   return trimmedOrNull(record[name]);
 }
@@ -42,7 +42,7 @@ export function hasControlCharacters(text: string): boolean {
   return false;
 }
 
-/** Text of `minimum` to `maximum` UTF-16 code units without control characters. */
+/** True for a string of `minimum` to `maximum` UTF-16 code units without control characters. */
 export function isBoundedText(value: unknown, maximum: number, minimum = 1): value is string {
   return (
     typeof value === "string" &&
@@ -52,7 +52,7 @@ export function isBoundedText(value: unknown, maximum: number, minimum = 1): val
   );
 }
 
-/** The value that the JSON text stands for, or undefined when it is no JSON. */
+/** Parses JSON, returning undefined instead of throwing. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

@@ -1,6 +1,6 @@
 import { messageOf } from "./messageOf";
 
-/** A text for the log without addresses and long tokens: either can let somebody into an account. */
+/** Removes URLs and long tokens from a log message: either could give access to an account. */
 export function redactedText(text: string, maximum = 240): string {
   return text
     .replace(/[a-z][a-z0-9+.-]{0,20}:\/\/\S*/gi, "[url redacted]")

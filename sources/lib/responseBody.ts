@@ -2,17 +2,17 @@ import { raceWithSignal } from "./abort";
 import { joinBytes } from "./bytes";
 import { parseJson } from "./records";
 
-/** HTTP gives these no body, and the platform refuses to make such a response with one. */
+/** These statuses have no body, and the `Response` constructor throws if given one. */
 export const STATUSES_WITHOUT_BODY: readonly number[] = [204, 205, 304];
 
 export interface BoundedReading {
-  /** Hears how many bytes there are so far. */
+  /** Called with the number of bytes received so far. */
   readonly onReceived?: (received: number) => void;
-  /** Ends the reading, which then fails. */
+  /** Aborts the read, which then rejects. */
   readonly signal?: AbortSignal;
 }
 
-/** The whole body, or null as soon as it proves to be longer than `maximum` bytes. */
+/** Reads the whole body; resolves to null as soon as it exceeds `maximum` bytes. */
 export async function readBoundedBytes(
   response: Response,
   maximum: number,
@@ -37,7 +37,7 @@ export async function readBoundedBytes(
       onReceived?.(received);
     }
   } finally {
-    // After the end of the stream this does nothing.
+    // A no-op if the stream has already ended.
     reader.cancel().catch(() => undefined);
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { createListeners, createStore } from "./store";
 
-test("listeners hear each change once, and an identical value is no change", () => {
+test("listeners are notified once per change, and not for an identical value", () => {
   const store = createStore({ count: 1 });
   const listener = vi.fn();
   const unsubscribe = store.subscribe(listener);
@@ -18,7 +18,7 @@ test("listeners hear each change once, and an identical value is no change", () 
   expect(store.version()).toBe(2);
 });
 
-test("a failing listener stops nobody, unless its failure is wanted", () => {
+test("a throwing listener does not stop the others, unless failures are rethrown", () => {
   const failure = new Error("listener");
   const fail = (): void => {
     throw failure;
@@ -47,7 +47,7 @@ test("one function subscribed twice stays subscribed when one subscription ends"
   expect(listener).toHaveBeenCalledTimes(1);
 });
 
-test("a listener removed while an event is told does not hear it", () => {
+test("a listener removed during an emit is not called for it", () => {
   const listeners = createListeners();
   const second = vi.fn();
   let endSecond = (): void => undefined;

@@ -3,22 +3,24 @@ import { createLog } from "./log";
 const log = createLog("listeners");
 
 /**
- * A value that lives as long as the module which owns it, with the listeners that follow it.
- * `getSnapshot` returns the same reference until the value changes, as React's external stores need.
+ * An observable value. `getSnapshot` returns the same reference until the value changes, as React's
+ * `useSyncExternalStore` requires.
  */
 export interface Store<Value> {
   getSnapshot(): Value;
-  /** Replaces the value and tells the listeners; an identical value (`Object.is`) tells nobody. */
+  /** Replaces the value and notifies the listeners, unless it is identical (`Object.is`). */
   set(next: Value): void;
   update(change: (current: Value) => Value): void;
-  /** Returns the function that ends the subscription. */
+  /** Returns an unsubscribe function. */
   subscribe(listener: () => void): () => void;
   /** How many times the value has changed. */
   version(): number;
 }
 
 export interface StoreOptions {
-  /** Lets a listener's failure reach whoever changed the value. Otherwise failures are ignored. */
+  /**
+   * Rethrows a listener's error to the code that changed the value. By default it is only logged.
+   */
   readonly throwListenerFailures?: boolean;
 }
 
@@ -50,8 +52,8 @@ export interface Listeners<Arguments extends readonly unknown[]> {
 }
 
 /**
- * Listeners in the order of their subscription. Each subscription counts on its own, also when two
- * share one function, and one that ends while an event is being told no longer hears that event.
+ * Creates an emitter that calls listeners in subscription order. Subscribing one function twice
+ * makes two independent subscriptions. A listener removed during an emit is not called for it.
  */
 export function createListeners<Arguments extends readonly unknown[]>(
   options: StoreOptions = {},

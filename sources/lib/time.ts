@@ -3,7 +3,7 @@ import { isFiniteNumber } from "./records";
 const ISO_TIME =
   /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2}):(\d{2})(?:\.\d{1,9})?(?:Z|[+-]\d{2}:\d{2})$/;
 
-/** Milliseconds since the epoch of a full ISO time with its zone; null for anything else. */
+/** Parses a full ISO timestamp with a time zone to epoch milliseconds; null for anything else. */
 export function parseIsoTime(value: unknown): number | null {
   if (typeof value !== "string") return null;
   const parts = ISO_TIME.exec(value);
@@ -15,18 +15,18 @@ export function parseIsoTime(value: unknown): number | null {
   return Number.isNaN(time) ? null : time;
 }
 
-/** A finite number as it is, an ISO time as milliseconds, else the fallback. */
+/** Returns a finite number unchanged, an ISO timestamp as milliseconds, or else the fallback. */
 export function timestampOr<Fallback>(value: unknown, fallback: Fallback): number | Fallback {
   return isFiniteNumber(value) ? value : (parseIsoTime(value) ?? fallback);
 }
 
-/** The ISO text of a time, or null where the time is outside what a date can hold. */
+/** Formats an ISO timestamp; null if the time is outside the range of `Date`. */
 export function toIsoTime(milliseconds: number): string | null {
   const date = new Date(milliseconds);
   return Number.isNaN(date.getTime()) ? null : date.toISOString();
 }
 
-/** A date in the reader's language; `fallback` where the time is outside what a date can hold. */
+/** Formats a date in the user's locale; `fallback` if the time is outside the range of `Date`. */
 export function formatDate(
   milliseconds: number,
   options: Intl.DateTimeFormatOptions,

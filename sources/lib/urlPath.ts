@@ -1,9 +1,9 @@
 import { hasControlCharacters } from "./records";
 
 /**
- * Ids and words from outside enter a request path only through these functions. URL parsing drops
- * the segments "." and "..", also when their dots are escaped, so such an id would reach another
- * endpoint than the one it was meant for.
+ * Untrusted values must enter a request path only through these functions. URL parsing resolves the
+ * segments "." and "..", even with escaped dots, so such an id would redirect the request to a
+ * different endpoint.
  */
 const DOT_SEGMENT = /^(?:\.|%2e){1,2}$/i;
 
@@ -15,8 +15,8 @@ export function pathSegment(value: string): string {
 }
 
 /**
- * One path segment that the server wants as it is, such as an id that keeps its ":". URL parsing also
- * drops control characters, and a space at the end, so either could hide a dot segment.
+ * One path segment that the server needs unencoded, such as an id containing ":". URL parsing drops
+ * control characters and trailing spaces, so either could hide a dot segment.
  */
 export function verbatimPathSegment(value: string): string {
   if (/[/\\?#]/.test(value) || hasControlCharacters(value)) {
@@ -26,9 +26,9 @@ export function verbatimPathSegment(value: string): string {
   return value;
 }
 
-/** The address or path in the form that another path can be put behind. */
+/** Strips trailing slashes, so that a path can be appended. */
 export function withoutTrailingSlashes(address: string): string {
-  // The regular expression for this takes quadratic time on a long run of inner slashes.
+  // A regular expression would take quadratic time on a long run of inner slashes.
   let end = address.length;
   while (address[end - 1] === "/") end -= 1;
   return address.slice(0, end);

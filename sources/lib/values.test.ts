@@ -14,7 +14,7 @@ import { isBoundedText, lookUp, textOf } from "./records";
 import { formatDate, parseIsoTime, toIsoTime } from "./time";
 import { pathSegment, verbatimPathSegment } from "./urlPath";
 
-test("base64 agrees with the platform's own at every length", () => {
+test("base64 matches the platform's encoding at every length", () => {
   for (let length = 0; length < 12; length += 1) {
     const bytes = Uint8Array.from({ length }, (_, index) => 250 + index * 37);
     const standard = Buffer.from(bytes).toString("base64");
@@ -33,15 +33,15 @@ test("base64 agrees with the platform's own at every length", () => {
 });
 
 test.each(["A", "AB", "AB=", "AB=A", "A===", "====", "AA\nA", "AAé=", "AB=="])(
-  "standard base64 refuses %j",
+  "standard base64 rejects %j",
   (text) => expect(decodeBase64(text)).toBeNull(),
 );
 
-test.each(["A", "QQ==", "QQ+/", "QR", "Q Q"])("URL-safe base64 refuses %j", (text) =>
+test.each(["A", "QQ==", "QQ+/", "QR", "Q Q"])("URL-safe base64 rejects %j", (text) =>
   expect(decodeBase64Url(text)).toBeNull(),
 );
 
-test("hexadecimal text and broken UTF-8", () => {
+test("hex strings and invalid UTF-8", () => {
   expect(decodeHex("0aFF")).toEqual(Uint8Array.of(10, 255));
   expect(encodeHex(Uint8Array.of(10, 255))).toBe("0aff");
   expect([decodeHex("0"), decodeHex("0g")]).toEqual([null, null]);
@@ -49,7 +49,7 @@ test("hexadecimal text and broken UTF-8", () => {
   expect(equalBytes(Uint8Array.of(1, 2), Uint8Array.of(1, 3))).toBe(false);
 });
 
-test("inherited names are not in a table, and blank text is none", () => {
+test("lookups ignore inherited keys, and a blank string counts as missing", () => {
   expect(lookUp({ known: 1 }, "constructor")).toBeUndefined();
   const record = { name: " Zoda\n", blank: " ", count: 3 };
   expect(["name", "blank", "count", "missing"].map((name) => textOf(record, name))).toEqual([
@@ -71,7 +71,7 @@ test.each([
   expect(isBoundedText(value, 3)).toBe(expected);
 });
 
-test("no id can leave its place in a request path", () => {
+test("an id cannot escape its segment of a request path", () => {
   expect(pathSegment("a/b:c d")).toBe("a%2Fb%3Ac%20d");
   expect(verbatimPathSegment("env:1")).toBe("env:1");
   for (const id of [".", ".."]) expect(() => pathSegment(id)).toThrow("path");
@@ -89,7 +89,7 @@ test.each([
   [5, null],
 ])("the ISO time %s", (text, time) => expect(parseIsoTime(text)).toBe(time));
 
-test("a time beyond what a date can hold formats as nothing", () => {
+test("a time outside the range of Date is not formatted", () => {
   expect(toIsoTime(Number.NaN)).toBeNull();
   expect(formatDate(9e15, { year: "numeric" }, "unknown")).toBe("unknown");
 });
