@@ -5,11 +5,11 @@ import { expect, test } from "vitest";
 const projectRoot = process.cwd();
 const { exp: app } = getConfig(projectRoot, { isModdedConfig: true });
 
-test("the phone's storage goes into no backup", () => {
+test("the phone's storage is excluded from backups", () => {
   expect(AndroidConfig.AllowBackup.getAllowBackup(app)).toBe(false);
 });
 
-test("a transfer to another phone leaves out the sealed items and the downloaded UI", async () => {
+test("a device transfer excludes the secure items and the downloaded UI", async () => {
   const platforms = ["android" as const];
   const built = await compileModsAsync(app, {
     projectRoot,

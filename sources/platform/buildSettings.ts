@@ -1,6 +1,6 @@
 /**
- * Everything that a build can set, under one roof. The bundler replaces each `process.env.…` below by
- * the value of the build, so every name has to stand written out in full. Empty text counts as unset.
+ * All build-time settings. The bundler substitutes each `process.env.…` expression below, so every
+ * name must be written out in full. An empty string counts as unset.
  */
 function text(value: string | undefined): string | null {
   const trimmed = value?.trim();
@@ -27,7 +27,7 @@ export const buildSettings = {
   pairingRelayUrl:
     text(process.env.EXPO_PUBLIC_ZANVO_PAIRING_RELAY_URL) ?? "https://pairing.zanvo.example",
 
-  /** Where the published mobile UI comes from. */
+  /** The origin that serves the published mobile UI. */
   packagesOrigin:
     text(process.env.EXPO_PUBLIC_ZANVO_PACKAGES_ORIGIN) ?? "https://packages.zanvo.example",
   webFontService:
@@ -44,7 +44,9 @@ export const buildSettings = {
   /** Milliseconds before a loading state shows; the controls have their own default. */
   loadingRevealDelay: text(process.env.EXPO_PUBLIC_ZANVO_LOADING_REVEAL_DELAY),
 
-  /** "Zanvo Android Service" in the store. Its development build adds ".dev". */
+  /**
+   * The package id of "Zanvo Android Service" in the store. Its development build appends ".dev".
+   */
   companionPackage:
     text(process.env.EXPO_PUBLIC_ZANVO_COMPANION_PACKAGE) ?? "app.zanvo.androidservice",
 

@@ -12,19 +12,19 @@ export type ShellEventListener = (event: ShellEvent) => void;
 
 export interface ShellWindow {
   readonly label: string;
-  /** Hears the events addressed to this window. */
+  /** Listens for events addressed to this window. */
   listen(event: string, listener: ShellEventListener): Promise<() => void>;
 }
 
 export interface DesktopShell {
   invoke(command: string, argument?: UnknownRecord): Promise<unknown>;
   emit(event: string): Promise<void>;
-  /** Hears every event of that name, whichever window it is addressed to. */
+  /** Listens for every event with this name, whichever window it is addressed to. */
   listen(event: string, listener: ShellEventListener): Promise<() => void>;
   currentWindow(): ShellWindow;
 }
 
-/** Loaded when an operation runs, so that phone and browser never load the shell's library. */
+/** Imports the shell's library lazily, so that the phone and the browser never load it. */
 export async function loadDesktopShell(): Promise<DesktopShell> {
   if (!hasDesktopShell()) throw new Error("This is only available in the Zanvo desktop app.");
   const [core, events, windows] = await Promise.all([

@@ -6,7 +6,9 @@ export interface Size {
   readonly height: number;
 }
 
-/** The whole screen, however much of it the app has. Null when the device does not tell. */
+/**
+ * The size of the whole screen, however much of it the app occupies. Null when it is unavailable.
+ */
 export function screenSize(): Size | null {
   try {
     const { width, height } = Dimensions.get("screen");
@@ -16,18 +18,18 @@ export function screenSize(): Size | null {
   }
 }
 
-/** The app's window; the component draws again when it changes. */
+/** The size of the app's window; re-renders the component when it changes. */
 export function useWindowSize(): Size {
   const { width, height } = useWindowDimensions();
   return { width, height };
 }
 
-/** Device pixels to a layout unit. */
+/** Device pixels per layout unit. */
 export function pixelRatio(): number {
   return PixelRatio.get() || 1;
 }
 
-/** True where a finger is the main pointer of a browser; a phone's own build has no such question. */
+/** True in a browser whose main pointer is a finger. Always false in the phone's native build. */
 export function hasCoarsePointer(): boolean {
   return globalThis.matchMedia?.("(pointer: coarse)").matches ?? false;
 }

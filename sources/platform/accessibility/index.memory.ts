@@ -2,7 +2,7 @@ import { createStore } from "@zanvo/zoda/lib/store";
 
 const reducedMotion = createStore(false);
 
-/** Turns the setting of the tests' device. */
+/** Lets tests change the device's setting. */
 export const setMemoryReducedMotion = reducedMotion.set;
 
 export async function prefersReducedMotion(): Promise<boolean> {

@@ -5,11 +5,11 @@ export interface Question {
   readonly message: string;
   readonly yes: string;
   readonly no: string;
-  /** Takes the question back, where the device can do that. */
+  /** Dismisses the dialog, on devices that support it. */
   readonly signal?: AbortSignal | undefined;
 }
 
-/** Asks in a dialog of the device. Dismissing it answers no. */
+/** Shows a yes/no dialog. Dismissing it counts as no. */
 export function ask({ title, message, yes, no, signal }: Question): Promise<boolean> {
   const dialog = document.createElement("dialog");
   dialog.style.cssText =

@@ -3,14 +3,14 @@ import * as Application from "expo-application";
 import Constants from "expo-constants";
 import { buildSettings } from "../buildSettings";
 
-/** What the app's build says of itself. */
+/** The configuration of this app build. */
 export interface AppConfig {
   readonly runtimeVersion: unknown;
-  /** The values that the configuration keeps for this product. */
+  /** The product's own values in the app configuration. */
   readonly product: UnknownRecord;
   /** The version of the installed package; null in a browser. */
   readonly nativeVersion: string | null;
-  /** The browser build that runs as the phone counts as a released one, or it could load no update. */
+  /** False for the browser build running as the phone, which could not load updates otherwise. */
   readonly isDevelopment: boolean;
 }
 

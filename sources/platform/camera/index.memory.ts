@@ -8,13 +8,13 @@ let reader: QrCodeCameraProps["onCode"] | null = null;
 let permission: CameraPermission = { granted: false, canAskAgain: true };
 let answer: () => CameraPermission = () => permission;
 
-/** What the device says now, and what it will say when it is asked. */
+/** Sets the current permission, and the result of the next request for it. */
 export function setMemoryCameraPermission(now: CameraPermission, asked: typeof answer): void {
   permission = now;
   answer = asked;
 }
 
-/** Holds a code before the camera. */
+/** Simulates the camera scanning a QR code. */
 export function showMemoryCode(text: string): void {
   reader?.(text);
 }
@@ -29,7 +29,7 @@ export async function requestCameraPermission(): Promise<CameraPermission> {
 }
 
 export function QrCodeCamera({ onCode, testID }: QrCodeCameraProps): ReactElement {
-  // As soon as a test sees the camera, it takes codes.
+  // A layout effect, so that the camera accepts codes as soon as a test can see it.
   useLayoutEffect(() => {
     reader = onCode;
     return () => {

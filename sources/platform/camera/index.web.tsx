@@ -3,12 +3,12 @@ import { type ReactElement, useEffect, useEffectEvent, useRef } from "react";
 
 export interface CameraPermission {
   readonly granted: boolean;
-  /** False when only the device's settings can still give it. */
+  /** False when the permission can only be granted in the device's settings. */
   readonly canAskAgain: boolean;
 }
 
 export interface QrCodeCameraProps {
-  /** Called for every look at a code, so many times for the same one. */
+  /** Called on every detection, so repeatedly for the same code. */
   readonly onCode: (text: string) => void;
   readonly testID?: string;
 }
@@ -28,12 +28,12 @@ export async function readCameraPermission(): Promise<CameraPermission> {
     const { state } = await navigator.permissions.query({ name: "camera" });
     return { granted: state === "granted", canAskAgain: state !== "denied" };
   } catch {
-    // Not every browser tells before it is asked for the camera itself.
+    // Some browsers cannot query the camera permission.
     return { granted: false, canAskAgain: true };
   }
 }
 
-/** A browser asks when the camera is opened. */
+/** Browsers prompt for permission when the camera is opened, so open it briefly. */
 export async function requestCameraPermission(): Promise<CameraPermission> {
   if (!createDetector()) return NO_CAMERA;
   try {
@@ -44,7 +44,7 @@ export async function requestCameraPermission(): Promise<CameraPermission> {
   }
 }
 
-/** The picture of the back camera, which fills its place. */
+/** Shows the back camera's preview, filling its parent, and scans it for QR codes. */
 export function QrCodeCamera({ onCode, testID }: QrCodeCameraProps): ReactElement {
   const video = useRef<HTMLVideoElement>(null);
   const report = useEffectEvent(onCode);
@@ -78,7 +78,7 @@ async function scan(
   try {
     picture.srcObject = stream;
     while (!closed.aborted) {
-      // It fails as long as there is no picture.
+      // `detect` rejects until the video has its first frame.
       const codes = await detector?.detect(picture).catch(() => []);
       if (closed.aborted) return;
       for (const { rawValue } of codes ?? []) report(rawValue);

@@ -5,12 +5,12 @@ import { subtle } from "./subtle";
 type Bytes = Uint8Array<ArrayBuffer>;
 
 /**
- * AES-256-GCM on text. The sealed form is a fresh 12-byte nonce, the ciphertext and the 16-byte tag;
- * every client that reads the same records keeps this layout.
+ * AES-256-GCM for strings. The output is a random 12-byte nonce, the ciphertext and the 16-byte
+ * tag; every client that reads the same records uses this layout.
  */
 export interface AesGcmKey {
   seal(plaintext: string): Promise<Bytes>;
-  /** Fails when the bytes were altered or sealed under another key. */
+  /** Rejects when the bytes were altered or encrypted with another key. */
   open(sealed: Uint8Array): Promise<string>;
   /** Like `seal`, in standard base64. */
   encryptText(plaintext: string): Promise<string>;
@@ -20,7 +20,10 @@ export interface AesGcmKey {
 
 const NONCE_BYTES = 12;
 
-/** Takes the standard base64 text of the 32-byte key. Keep the result: importing costs as much as a short message. */
+/**
+ * Imports a 32-byte key from standard base64. Reuse the result: importing costs as much as
+ * encrypting a short message.
+ */
 export async function openAesGcmKey(keyText: string): Promise<AesGcmKey> {
   const material = decodeBase64(keyText);
   if (material?.length !== 32) throw new Error("The encryption key is invalid.");

@@ -26,7 +26,7 @@ beforeAll(cryptoReady);
 
 const message = encodeUtf8("message");
 
-test("a signature holds for its message and key alone", () => {
+test("a signature verifies only for its message and key", () => {
   const pair = signingKeyPair(randomBytes(32));
   const signature = sign(message, pair.privateKey);
   expect(verifySignature(signature, message, pair.publicKey)).toBe(true);
@@ -34,7 +34,7 @@ test("a signature holds for its message and key alone", () => {
   expect(verifySignature(signature.slice(1), message, pair.publicKey)).toBe(false);
 });
 
-test("both ends of a key agreement find one secret, and an all-zero one is refused", () => {
+test("both ends of a key agreement derive the same secret, and an all-zero one is rejected", () => {
   const here = exchangeKeyPair();
   const there = exchangeKeyPairFromSeed(randomBytes(32));
   expect(exchangePublicKey(there.privateKey)).toEqual(there.publicKey);
@@ -58,7 +58,7 @@ test("sealed bytes open only with the right key, bytes and context", () => {
   expect(openAead(sealed.with(0, (sealed[0] ?? 0) ^ 1), "context", nonce, key)).toBeNull();
 });
 
-test("digests, keyed digests and password hashes give the published values", async () => {
+test("digests, keyed digests and password hashes match the published values", async () => {
   const abc = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
   expect(encodeHex(await sha256(encodeUtf8("abc")))).toBe(abc);
   expect(encodeHex(sha256Sync(encodeUtf8("abc")))).toBe(abc);
@@ -76,7 +76,7 @@ test("digests, keyed digests and password hashes give the published values", asy
   expect(await argon2id({ ...hash, passes: 2 })).not.toEqual(await argon2id(hash));
 });
 
-test("AES-GCM text opens under its own key and never repeats", async () => {
+test("AES-GCM decrypts only with its own key and never repeats a ciphertext", async () => {
   const keyText = Buffer.from(randomBytes(32)).toString("base64");
   const key = await openAesGcmKey(keyText);
   const sealed = await key.encryptText("täglich");

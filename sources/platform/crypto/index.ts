@@ -1,8 +1,8 @@
 /**
- * The cryptography of the whole client. Browsers and tests run on libsodium's own build and the
- * platform's Web Cryptography, the phone on native modules with the same calls.
+ * The client's cryptographic primitives. Browsers and tests use libsodium.js and Web Crypto; the
+ * phone uses native modules with the same API.
  *
- * Operations that open something answer null when the key, the data or the context does not fit.
+ * The `open…` functions return null when the key, the data or the context is wrong.
  */
 import { x25519 } from "@noble/curves/ed25519.js";
 import { sha256 as sha256Now } from "@noble/hashes/sha2.js";
@@ -40,7 +40,7 @@ export function signingKeyPair(seed: Uint8Array): KeyPair {
   return sodium.crypto_sign_seed_keypair(seed);
 }
 
-/** The detached 64-byte signature. */
+/** Returns the detached 64-byte signature. */
 export function sign(message: Uint8Array, privateKey: Uint8Array): Uint8Array {
   return sodium.crypto_sign_detached(message, privateKey);
 }
@@ -67,7 +67,7 @@ export function exchangePublicKey(privateKey: Uint8Array): Uint8Array {
   return x25519.getPublicKey(privateKey);
 }
 
-/** Null for a public key that would give everybody the same all-zero secret. */
+/** Returns null for a low-order public key, which would yield an all-zero secret. */
 export function exchangeSecret(privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array | null {
   return attempt(() => x25519.getSharedSecret(privateKey, publicKey));
 }
@@ -107,8 +107,8 @@ export function openSecretBox(
 }
 
 /**
- * XChaCha20-Poly1305 (IETF): the 16-byte tag comes last. The associated data is text, because the
- * phone's library takes nothing else.
+ * XChaCha20-Poly1305 (IETF): the 16-byte tag comes last. The associated data is a string, because
+ * the phone's library accepts nothing else.
  */
 export function sealAead(
   message: Uint8Array,
@@ -141,7 +141,7 @@ export function keyedHash(message: Uint8Array, key: Uint8Array, length = 32): Ui
   return sodium.crypto_generichash(length, message, key);
 }
 
-/** The native digest: use it for anything large. */
+/** Uses the native implementation; prefer it to `sha256Sync` for large inputs. */
 export async function sha256(message: Uint8Array): Promise<Bytes> {
   return new Uint8Array(await subtle.digest("SHA-256", message as Bytes));
 }
@@ -151,7 +151,7 @@ export function sha256Sync(message: Uint8Array): Bytes {
 }
 
 export async function hmacSha512(key: Uint8Array, message: Uint8Array): Promise<Bytes> {
-  // Web Cryptography refuses an empty key, which HMAC fills up with zeros like any short one.
+  // Web Crypto rejects an empty key. One zero byte is equivalent, since HMAC pads keys with zeros.
   const material = (key.length === 0 ? new Uint8Array(1) : key) as Bytes;
   const imported = await subtle.importKey(
     "raw",

@@ -2,10 +2,10 @@ import sodium from "libsodium-wrappers-sumo";
 
 export { sodium };
 
-/** The most that browsers give at once. */
+/** The most that `getRandomValues` fills in one call. */
 const RANDOM_BLOCK_BYTES = 65_536;
 
-/** The platform's own generator: the library's costs thousands of times as much for each byte. */
+/** Uses the platform's generator: libsodium's is thousands of times slower per byte. */
 export function secureRandomBytes(length: number): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(length);
   for (let offset = 0; offset < length; offset += RANDOM_BLOCK_BYTES) {

@@ -5,7 +5,7 @@ export type { PasswordHash };
 
 export const subtle = quickSubtle as unknown as SubtleCrypto;
 
-/** Runs away from the script thread: hashing 64 MiB would freeze the screen. */
+/** Runs off the JavaScript thread: hashing with 64 MiB would freeze the UI. */
 export function argon2id(hash: PasswordHash): Promise<Uint8Array> {
   return new Promise((resolve, reject) => {
     argon2(

@@ -2,7 +2,7 @@ import type { DocumentFile } from "./index.web";
 
 export type { DocumentFile };
 
-/** The documents directory as tests see it. */
+/** The fake documents directory, for tests to inspect. */
 export const memoryDocuments = new Map<string, Uint8Array>();
 
 export function openDocument(name: string): DocumentFile | null {

@@ -3,7 +3,7 @@ import type { DocumentFile } from "./index.web";
 
 export type { DocumentFile };
 
-/** The type check sees the library as browsers have it, without these. */
+/** The type checker sees the library's web typings, which lack these members. */
 interface NativeFile {
   readonly exists: boolean;
   bytes(): Promise<Uint8Array>;

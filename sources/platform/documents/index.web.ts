@@ -2,7 +2,7 @@
 export interface DocumentFile {
   exists(): boolean;
   read(): Promise<Uint8Array>;
-  /** Creates the file when it is missing; what was in it is gone. */
+  /** Overwrites the file, creating it if necessary. */
   replace(content: Uint8Array): void;
   remove(): void;
 }

@@ -9,7 +9,7 @@ export async function loadFont(family: string, file: FontFile): Promise<void> {
   memoryFonts.set(family, file);
 }
 
-/** The loader of the tests' page. */
+/** The fake page's font loader. */
 export const memoryFontLoader: FontLoader = {};
 
 export function webFontLoader(): FontLoader | null {

@@ -1,6 +1,6 @@
 import * as Font from "expo-font";
 
-/** A font file of the bundle, as an import of it gives it. */
+/** The value of importing a bundled font file. */
 export type FontFile = string | number;
 
 /** The object through which every font of a page is loaded, the icon fonts included. */
@@ -8,16 +8,16 @@ export interface FontLoader {
   loadAsync?(family: string, source: unknown): Promise<unknown>;
 }
 
-/** Registers the file under the family's name; text can use it once this is done. */
+/** Registers the file under the family's name; resolves when text can use the font. */
 export async function loadFont(family: string, file: FontFile): Promise<void> {
   await Font.loadAsync(family, file);
-  // A guarded loader answers failures without failing; the browser itself says whether the font is there.
+  // The guarded loader swallows failures, so check with the browser that the font has loaded.
   await document.fonts.load(`16px "${family}"`);
 }
 
 /** Null on the phone. */
 export function webFontLoader(): FontLoader | null {
-  // The font library registers its loader here for the icon fonts; it has no other way out.
+  // The font library registers its loader on this global for the icon fonts; it does not export it.
   const { expo } = globalThis as { expo?: { modules?: { ExpoFontLoader?: FontLoader } } };
   return expo?.modules?.ExpoFontLoader ?? null;
 }

@@ -5,7 +5,7 @@ import { View } from "react-native";
 
 const height = createStore(0);
 
-/** Opens the keyboard of the tests' device, or closes it with 0. */
+/** Lets tests open the keyboard, or close it with 0. */
 export const setMemoryKeyboardHeight = height.set;
 
 export function KeyboardProvider({ children }: { readonly children?: ReactNode }): ReactNode {

@@ -5,31 +5,33 @@ interface KeyboardPartProps {
   readonly children?: ReactNode;
 }
 
-/** Stands once around everything that asks about the keyboard. */
+/** Mount once, above every component that uses the keyboard's state. */
 export function KeyboardProvider({ children }: KeyboardPartProps): ReactNode {
   return children;
 }
 
-/** Of the keyboard on the screen, in layout units; 0 while there is none. */
+/** The on-screen keyboard's height in layout units; 0 while it is closed. */
 export function useKeyboardHeight(): number {
-  return useSyncExternalStore(onVisiblePartChange, coveredHeight, () => 0);
+  return useSyncExternalStore(onViewportResize, coveredHeight, () => 0);
 }
 
-/** Fills its parent but for the room that the keyboard takes. */
+/** Fills its parent, except for the area that the keyboard covers. */
 export function AboveKeyboard({ children }: KeyboardPartProps): ReactNode {
   const height = useKeyboardHeight();
   return createElement(View, { style: { flex: 1, paddingBottom: height } }, children);
 }
 
-/** A browser's keyboard lies over the page, which keeps its height. */
+/** A browser's keyboard overlays the page, which keeps its height. */
 function coveredHeight(): number {
-  const part = globalThis.visualViewport;
-  // Zooming in makes the visible part smaller too.
-  return part ? Math.max(0, Math.round(globalThis.innerHeight - part.height * part.scale)) : 0;
+  const viewport = globalThis.visualViewport;
+  // Zooming in also shrinks the visual viewport, so undo the scale.
+  return viewport
+    ? Math.max(0, Math.round(globalThis.innerHeight - viewport.height * viewport.scale))
+    : 0;
 }
 
-function onVisiblePartChange(listener: () => void): () => void {
-  const part = globalThis.visualViewport;
-  part?.addEventListener("resize", listener);
-  return () => part?.removeEventListener("resize", listener);
+function onViewportResize(listener: () => void): () => void {
+  const viewport = globalThis.visualViewport;
+  viewport?.addEventListener("resize", listener);
+  return () => viewport?.removeEventListener("resize", listener);
 }

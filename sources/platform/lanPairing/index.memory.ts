@@ -4,7 +4,7 @@ export type { LanPairingListener };
 
 let installed: LanPairingListener | null = null;
 
-/** The device's listener as tests want it. */
+/** Lets tests install or remove the device's listener. */
 export function setMemoryLanPairingListener(listener: LanPairingListener | null): void {
   installed = listener;
 }

@@ -1,10 +1,10 @@
-/** Hears the pairing datagrams that computers broadcast on the local network. */
+/** Receives the pairing datagrams that computers broadcast on the local network. */
 export interface LanPairingListener {
-  /** The text of the first datagram, or null when none came in time. */
+  /** Resolves with the first datagram's text, or null on timeout. */
   listen(milliseconds: number): Promise<string | null>;
 }
 
-/** Null where the device has no such listener. A page cannot hear datagrams. */
+/** Null where the device has no such listener. A web page cannot receive UDP. */
 export function lanPairingListener(): LanPairingListener | null {
   return null;
 }

@@ -4,7 +4,7 @@ export function initialLink(): Promise<string | null> {
   return Linking.getInitialURL();
 }
 
-/** The link that launched the app, where the device knows it without waiting. */
+/** The link that launched the app, if it is available synchronously. */
 export function launchLink(): string | null {
   return Linking.getLinkingURL();
 }
@@ -18,7 +18,7 @@ export async function openExternalLink(link: string): Promise<void> {
   await Linking.openURL(link);
 }
 
-/** This app's page in the device's settings. */
+/** Opens this app's page in the device's settings. */
 export async function openAppSettings(): Promise<void> {
   await Linking.openSettings();
 }

@@ -1,6 +1,7 @@
 /**
- * A browser hands no links of our own scheme to a page. The page that runs as the phone takes them
- * from its address, as `#link=<the link, URI-encoded>`, at the start and on every later change.
+ * A browser does not deliver custom-scheme links to a page. When the page runs as the phone, it
+ * reads them from its URL instead, as `#link=<URI-encoded link>`, at start-up and on every hash
+ * change.
  */
 function linkInAddress(): string | null {
   const match = /^#link=(.+)$/.exec(globalThis.location?.hash ?? "");
@@ -16,12 +17,12 @@ export function launchLink(): string | null {
 }
 
 export function onLink(listener: (link: string) => void): () => void {
-  const hear = (): void => {
+  const handleHashChange = (): void => {
     const link = linkInAddress();
     if (link) listener(link);
   };
-  globalThis.addEventListener("hashchange", hear);
-  return () => globalThis.removeEventListener("hashchange", hear);
+  globalThis.addEventListener("hashchange", handleHashChange);
+  return () => globalThis.removeEventListener("hashchange", handleHashChange);
 }
 
 export async function openExternalLink(link: string): Promise<void> {

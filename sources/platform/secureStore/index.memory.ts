@@ -2,7 +2,7 @@ import type { SecureStore } from "./index.web";
 
 export type { SecureStore };
 
-/** The device's store as tests see it: `memorySecureItems` holds what was written, by service and key. */
+/** The fake store's contents by service and key, for tests to inspect. */
 export const memorySecureItems = new Map<string, Map<string, string>>();
 
 export function openSecureStore(service = ""): SecureStore {

@@ -3,14 +3,14 @@ import * as SecureStore from "expo-secure-store";
 import type { SecureStore as SecureItems } from "./index.web";
 
 /**
- * Items readable only while the device is unlocked, and never moved to another device. Without a
- * service they stand among those that belong to none.
+ * Opens a store whose items are readable only while the device is unlocked and never move to
+ * another device. Without `service`, it uses the default keychain service.
  */
 export function openSecureStore(service?: string): SecureItems {
   return items(service ? { keychainService: service } : {});
 }
 
-/** Items behind the device's biometrics; reading and writing ask the person with `prompt`. */
+/** Opens a store protected by biometrics; reads and writes show `prompt` to the user. */
 export function openBiometricStore(service: string, prompt: string): SecureItems {
   return items({
     keychainService: service,
@@ -28,7 +28,10 @@ function items(options: SecureStore.SecureStoreOptions): SecureItems {
   };
 }
 
-/** The device takes only letters, digits, ".", "-" and "_" in a key; other keys are stored as "_" and hex. */
+/**
+ * The device allows only letters, digits, ".", "-" and "_" in a key; other keys are stored as "_"
+ * plus hex.
+ */
 function storedKey(key: string): string {
   return /^[A-Za-z0-9.-][\w.-]*$/.test(key) ? key : `_${encodeHex(encodeUtf8(key))}`;
 }

@@ -1,7 +1,10 @@
 import { concatBytes, decodeUtf8, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { indexedDatabase } from "../browser/indexedDatabase";
 
-/** Small secrets that the device keeps. `get` answers null when the item, or the key that sealed it, is gone. */
+/**
+ * Device storage for small secrets. `get` returns null when the item, or the key that encrypted it,
+ * is gone.
+ */
 export interface SecureStore {
   get(key: string): Promise<string | null>;
   set(key: string, value: string): Promise<void>;
@@ -12,8 +15,8 @@ const { request } = indexedDatabase("zanvo-device-store", 1, ["items", "keys"]);
 const NONCE_BYTES = 12;
 
 /**
- * The browser build running as the phone keeps its items here, sealed under a key that the browser
- * never hands out.
+ * The browser build running as the phone keeps its items in IndexedDB, encrypted with a
+ * non-extractable key.
  */
 export function openSecureStore(service = ""): SecureStore {
   const itemKey = (key: string): string => `${service}\n${key}`;
@@ -64,7 +67,7 @@ async function sealingKey(): Promise<CryptoKey> {
     "encrypt",
     "decrypt",
   ]);
-  // `add` fails when another call was faster; its key is the one that counts.
+  // `add` fails if a concurrent call stored a key first; that key wins.
   await request("keys", "readwrite", (store) => store.add(created, "sealing")).catch(
     () => undefined,
   );

@@ -1,7 +1,7 @@
-/** What the tests' device offers, and how the person answers the share sheet. */
+/** The fake device's capabilities, and whether the user completes a share. */
 export const memoryShareSheet = { canShare: true, canCopy: false, shares: true };
 
-/** What left the app, oldest first. */
+/** The strings that were shared or copied, oldest first. */
 export const memoryHandedText: string[] = [];
 
 export const canShareText = (): boolean => memoryShareSheet.canShare;

@@ -3,7 +3,7 @@ export function canShareText(): boolean {
   return typeof globalThis.navigator?.share === "function";
 }
 
-/** Hands the text to another app of the person's choice. False when they chose none. */
+/** Shares the text with an app that the user picks. Returns false if they cancel. */
 export async function shareText(text: string): Promise<boolean> {
   try {
     await navigator.share({ text });
@@ -13,12 +13,12 @@ export async function shareText(text: string): Promise<boolean> {
   }
 }
 
-/** False on the phone, whose share sheet copies as well. */
+/** False on the phone, whose share sheet offers copying. */
 export function canCopyText(): boolean {
   return typeof globalThis.navigator?.clipboard?.writeText === "function";
 }
 
-/** False when the browser does not let the page write there. */
+/** Returns false when the browser denies clipboard access. */
 export async function copyText(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text);

@@ -4,7 +4,7 @@ export type { TargetCompanion };
 
 let installed: TargetCompanion | null = null;
 
-/** The device's companion as tests want it. */
+/** Lets tests install or remove the device's companion. */
 export function setMemoryTargetCompanion(companion: TargetCompanion | null): void {
   installed = companion;
 }

@@ -4,7 +4,7 @@ import { targetCompanion } from "./index.web";
 
 vi.mock("../buildSettings", () => ({ buildSettings: { runAsPhone: true } }));
 
-test("the page's companion is there when the address says so, and sends the link each time", async () => {
+test("the page's companion is installed when the URL says so, and sends the link on every open", async () => {
   const companion = targetCompanion();
   expect(await companion?.isInstalled()).toBe(false);
   history.replaceState(null, "", "/?companion");

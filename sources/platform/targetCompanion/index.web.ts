@@ -1,19 +1,21 @@
 import { ZANVO_ZODA_SCHEME } from "@zanvo/zoda/lib/appLinks";
 import { buildSettings } from "../buildSettings";
 
-/** The door to "Zanvo Android Service", the app that runs a code server on the phone itself. */
+/**
+ * The interface to "Zanvo Android Service", the app that runs a code server on the phone itself.
+ */
 export interface TargetCompanion {
-  /** Only true means that it is installed. */
+  /** Treat any result other than `true` as not installed. */
   isInstalled(): Promise<unknown>;
-  /** Shows the app. It starts its server and then opens this app's Run here link. */
+  /** Opens the companion app, which starts its server and then opens this app's Run here link. */
   open(): Promise<unknown>;
-  /** The id of the build that goes with this app. Older packages do not know it. */
+  /** The package id of the companion build that matches this app. Missing in older packages. */
   getTargetPackage?(): Promise<unknown>;
 }
 
 const RUN_HERE_LINK = `${ZANVO_ZODA_SCHEME}:///run-here`;
 
-/** In a page the companion counts as installed when the address says `?companion`. */
+/** In a page, the companion counts as installed when the URL has `?companion`. */
 const pageCompanion: TargetCompanion = {
   isInstalled: async () => new URLSearchParams(globalThis.location.search).has("companion"),
   async open() {
@@ -29,7 +31,10 @@ export function targetCompanion(): TargetCompanion | null {
   return buildSettings.runAsPhone ? pageCompanion : null;
 }
 
-/** The same link could not come twice, and a page loaded anew would take it for its launch link. */
+/**
+ * Removes the link from the URL. Otherwise the same link would not fire `hashchange` again, and a
+ * reload would treat it as the launch link.
+ */
 function forgetLink(): void {
   const { pathname, search } = globalThis.location;
   globalThis.history.replaceState(null, "", pathname + search);

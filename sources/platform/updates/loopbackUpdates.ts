@@ -8,8 +8,8 @@ import {
 } from "./updateProtocol";
 
 /**
- * The loopback endpoint as a page has it: the engine's requests reach the script by a call in place of
- * a socket. Everything else is as on the phone.
+ * The browser's version of the loopback endpoint: the engine's requests arrive through a function
+ * call instead of a socket. Otherwise it behaves as on the phone.
  */
 export const LOOPBACK_UPDATE_URL = MOBILE_UPDATES_LOOPBACK_ORIGIN + MOBILE_UPDATES_PATH_PREFIX;
 
@@ -57,7 +57,7 @@ export const loopbackEndpoint = {
   },
 };
 
-/** One GET of the update engine. */
+/** Performs one GET request for the update engine. */
 export async function requestFromLoopback(
   address: string,
   headers: Readonly<Record<string, string>>,

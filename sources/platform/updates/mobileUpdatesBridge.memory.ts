@@ -11,10 +11,10 @@ export type { BridgeEvent, ClearAcknowledgement, MobileUpdatesBridge, ReportedMo
 
 const commands = createListeners<[unknown]>();
 
-/** Raises an acceptance command as the device does. */
+/** Emits an acceptance command, as the device does. */
 export const sendAcceptanceCommand = commands.emit;
 
-/** The device's module as tests see it. It has none of the optional methods. */
+/** A fake of the native module, without its optional methods. */
 export const memoryMobileUpdatesBridge: MobileUpdatesBridge = {
   ...loopbackEndpoint,
   async restartIntoPendingUpdate() {},

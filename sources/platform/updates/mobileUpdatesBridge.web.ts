@@ -1,7 +1,7 @@
 import { buildSettings } from "../buildSettings";
 import { loopbackEndpoint } from "./loopbackUpdates";
 
-/** One registration of an accepted mobile UI, as the device's own diagnostics want it. */
+/** An accepted mobile UI, as reported to the device's diagnostics. */
 export interface ReportedMobileUi {
   readonly updateId: string;
   readonly runtimeVersion: string;
@@ -17,14 +17,14 @@ export interface ClearAcknowledgement {
 }
 
 /**
- * The native side of the mobile UI's delivery: the loopback endpoint that the update engine asks, the
- * restart and the reload screen. Methods marked optional are missing in older packages.
+ * The native module that delivers the mobile UI: the loopback endpoint for the update engine, the
+ * restart and the reload screen. Optional methods are missing in older packages.
  */
 export interface MobileUpdatesBridge {
   /**
-   * Answers `{ url, token }`. Only requests that carry the token are raised as events. The engine
-   * launches an update only under the request headers it was stored with, the token among them: it has
-   * to stay the same for as long as the app is installed.
+   * Resolves with `{ url, token }`. Only requests that carry the token are emitted as events. The
+   * token must stay the same for as long as the app is installed, because the engine launches an
+   * update only under the request headers it was stored with.
    */
   start(): Promise<unknown>;
   /** Header names in lower case; the body in standard base64, or null for none. */
@@ -39,7 +39,7 @@ export interface MobileUpdatesBridge {
   restartIntoPendingUpdate(): Promise<void>;
   reportVerifiedMobileUiUpdate?(update: ReportedMobileUi): unknown;
   acknowledgeMobileUiAcceptanceClear?(acknowledgement: ClearAcknowledgement): unknown;
-  /** Answers true when the screen is up. The image is a data URL of a PNG picture. */
+  /** Resolves to true once the screen is shown. `image` is a PNG data URL. */
   showUpdateReloadScreen?(backgroundColor: string, image: string, size: number): Promise<unknown>;
   hideUpdateReloadScreen?(): unknown;
   addListener(event: BridgeEvent, listener: (payload: unknown) => void): { remove(): void };
@@ -71,7 +71,7 @@ const pageBridge: MobileUpdatesBridge = {
     reloadScreen = null;
   },
   addListener(event, listener) {
-    // Nobody sends a page acceptance commands.
+    // A page never receives acceptance commands.
     if (event !== "ZanvoMobileUpdateRequest") return { remove: () => undefined };
     return { remove: loopbackEndpoint.onRequest(listener) };
   },

@@ -2,7 +2,7 @@ import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { expect, test } from "vitest";
 import { createPageUpdateEngine } from "./pageUpdateEngine";
 
-test("a kept UI that is no script leaves the page with its own", async () => {
+test("a stored UI that is not a script makes the page start its embedded UI", async () => {
   const manifest = { id: "update", runtimeVersion: "1.0.0", launchAsset: { url: "script" } };
   const engine = createPageUpdateEngine({
     runtimeVersion: manifest.runtimeVersion,

@@ -11,7 +11,7 @@ import {
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** Where a page keeps its update, by address. */
+/** A page's storage for its update, keyed by URL. */
 export interface UpdateStore {
   read(address: string): Promise<Bytes | null>;
   write(address: string, bytes: Bytes): Promise<void>;
@@ -20,25 +20,28 @@ export interface UpdateStore {
 
 export interface PageUpdateEngineOptions {
   readonly runtimeVersion: string | null;
-  /** The publisher's RSA key in its SPKI form. Without one nothing can be checked and the engine is off. */
+  /**
+   * The publisher's RSA key in SPKI form. Without it nothing can be verified, so the engine is
+   * disabled.
+   */
   readonly publisherKey: Bytes | null;
   readonly store: UpdateStore;
   readonly restart: () => void;
 }
 
 export interface PageUpdateEngine extends UpdateEngine {
-  /** Makes the kept update the one that runs, and gives its script; null when there is none. */
+  /** Marks the stored update as running and returns its script; null when there is none. */
   launch(): Promise<string | null>;
 }
 
-interface ManifestAnswer {
+interface ManifestResponse {
   readonly bytes: Bytes;
   readonly manifest: UnknownRecord;
 }
 
 /**
- * The phone's update engine as far as a page can be one: the same requests, the same checks of the
- * signature and the assets, and a start into what was kept. It knows no roll-back.
+ * Emulates the phone's update engine in a page: the same requests, the same signature and asset
+ * checks, and launching the stored update. It does not support roll-backs.
  */
 export function createPageUpdateEngine(options: PageUpdateEngineOptions): PageUpdateEngine {
   const { runtimeVersion, publisherKey, store, restart } = options;
@@ -56,7 +59,7 @@ export function createPageUpdateEngine(options: PageUpdateEngineOptions): PageUp
     });
   }
 
-  async function requestManifest(): Promise<ManifestAnswer | null> {
+  async function requestManifest(): Promise<ManifestResponse | null> {
     const { status, headers, body } = await request(
       LOOPBACK_UPDATE_URL,
       `multipart/mixed,${MANIFEST_MEDIA_TYPE},application/json`,
@@ -109,7 +112,7 @@ export function createPageUpdateEngine(options: PageUpdateEngineOptions): PageUp
       const offered = await requestManifest();
       if (!offered) return { isNew: false, isRollBackToEmbedded: false };
       await Promise.all(assetsOf(offered.manifest).map(downloadAsset));
-      // Last: an update counts as downloaded once its manifest is there.
+      // Write the manifest last: its presence marks the update as downloaded.
       await store.write(LOOPBACK_UPDATE_URL, offered.bytes);
       return { isNew: true, isRollBackToEmbedded: false, manifest: offered.manifest };
     },
@@ -120,16 +123,16 @@ export function createPageUpdateEngine(options: PageUpdateEngineOptions): PageUp
       const bytes = await store.read(LOOPBACK_UPDATE_URL);
       const manifest = parseJson((bytes && decodeUtf8(bytes)) ?? "");
       if (!isRecord(manifest) || manifest.runtimeVersion !== runtimeVersion) return null;
-      const kept = await store.read(String(assetsOf(manifest)[0]?.url));
-      // A phone's UI may be bytecode, which no page can run.
-      const script = kept && decodeUtf8(kept);
+      const stored = await store.read(String(assetsOf(manifest)[0]?.url));
+      // A phone's UI may be bytecode, which a page cannot run.
+      const script = stored && decodeUtf8(stored);
       launched = script === null ? null : manifest;
       return script;
     },
   };
 }
 
-/** The launch asset first. */
+/** Returns all assets, the launch asset first. */
 function assetsOf({ launchAsset, assets }: UnknownRecord): UnknownRecord[] {
   return [launchAsset, ...(Array.isArray(assets) ? assets : [])].filter(isRecord);
 }

@@ -11,7 +11,7 @@ let installed: UpdateEngine = createPageUpdateEngine({
   restart: () => undefined,
 });
 
-/** The device's engine as tests want it. Without one, updates are switched off. */
+/** Lets tests replace the device's engine. By default, updates are disabled. */
 export function setMemoryUpdateEngine(engine: UpdateEngine): void {
   installed = engine;
 }

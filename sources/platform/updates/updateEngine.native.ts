@@ -9,7 +9,7 @@ export const updateEngine: UpdateEngine = {
   runtimeVersion: Updates.runtimeVersion,
   updateId: Updates.updateId,
   manifest: Updates.manifest,
-  // An emergency launch and an engine that is off run the package's own UI as well, but do not say so.
+  // An emergency launch and a disabled engine also run the embedded UI, but do not set the flag.
   isEmbeddedLaunch: Updates.isEmbeddedLaunch || Updates.isEmergencyLaunch || !Updates.isEnabled,
   setRequestHeaders: Updates.setUpdateRequestHeadersOverride,
   checkForUpdate: Updates.checkForUpdateAsync,

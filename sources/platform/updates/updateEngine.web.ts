@@ -6,11 +6,11 @@ import type { UpdateEngine } from "./updateEngineTypes";
 
 export type { FetchedUpdate, OfferedUpdate, ReloadScreen, UpdateEngine } from "./updateEngineTypes";
 
-/** What the script of a downloaded UI gets in a page. */
+/** What a downloaded UI's script receives in a page. */
 export interface DownloadedUiStage {
   readonly root: HTMLElement;
   readonly updateId: string;
-  /** Goes back to the UI that came with the page, as a fresh installation has it. */
+  /** Deletes the download and reloads into the embedded UI, as on a fresh installation. */
   remove(): Promise<void>;
 }
 
@@ -34,8 +34,8 @@ function openCache(): Promise<Cache> {
 }
 
 /**
- * The browser build has no certificate of its own: whoever opens it as the phone names the publisher's
- * key in the address, as `?publisherKey=<SPKI in unpadded base64url>`.
+ * The browser build has no certificate, so when it runs as the phone the publisher's key comes from
+ * the URL: `?publisherKey=<SPKI in unpadded base64url>`.
  */
 function publisherKey(): Uint8Array<ArrayBuffer> | null {
   if (!buildSettings.runAsPhone) return null;
@@ -53,8 +53,9 @@ const engine = createPageUpdateEngine({
 export const updateEngine: UpdateEngine = engine;
 
 /**
- * Starts the UI that this launch is for. On the phone that is decided before any script runs; a page
- * decides here, and gives a downloaded UI its stage together with what `describeLaunch` says.
+ * Starts the downloaded UI if there is one, else the embedded one. On the phone the native engine
+ * decides before any script runs; a page decides here, and passes a downloaded UI its stage merged
+ * with the result of `describeLaunch`.
  */
 export function startMobileUi(
   startEmbedded: () => void,
@@ -76,7 +77,7 @@ async function startKeptUpdate(
   startEmbedded: () => void,
   describeLaunch: () => Promise<object>,
 ): Promise<void> {
-  // A page without a cache of its own can keep nothing, but it can start.
+  // If the cache is unavailable, start the embedded UI.
   const script = await engine.launch().catch(() => null);
   if (script === null) {
     startEmbedded();
@@ -90,7 +91,7 @@ async function startKeptUpdate(
       globalThis.location.reload();
     },
   };
-  // The engine has kept nothing whose signature and digests it had not checked.
+  // Safe to run: the engine stores an update only after verifying its signature and digests.
   const start = new Function("stage", script);
   start({ ...(await describeLaunch()), ...stage });
 }

@@ -1,19 +1,21 @@
-/** The app's over-the-air updates: they find, check, keep and start a downloadable UI. */
+/**
+ * The app's over-the-air update engine: it finds, verifies, stores and launches a downloadable UI.
+ */
 export interface UpdateEngine {
   readonly isEnabled: boolean;
   readonly runtimeVersion: string | null;
-  /** Of the downloaded update that runs, or of the package's own UI where the device gives it an id. */
+  /** The id of the running update, or of the embedded UI if the device assigns it one. */
   readonly updateId: string | null;
-  /** Of the UI that runs, as its publisher wrote it. */
+  /** The running UI's manifest, as its publisher wrote it. */
   readonly manifest: unknown;
-  /** The UI that runs is the one of the app's package. */
+  /** True when the running UI is the one embedded in the app's package. */
   readonly isEmbeddedLaunch: boolean;
-  /** Sent with every later request for a manifest or an asset. */
+  /** Sets the headers for every later manifest and asset request. */
   setRequestHeaders(headers: Readonly<Record<string, string>>): void;
   checkForUpdate(): Promise<OfferedUpdate>;
-  /** Downloads what is offered, checks it and keeps it for the next start. */
+  /** Downloads the offered update, verifies it and stores it for the next start. */
   fetchUpdate(): Promise<FetchedUpdate>;
-  /** Starts the app anew, with the update downloaded last. */
+  /** Restarts the app with the most recently downloaded update. */
   reload(screen: ReloadScreen): Promise<void>;
 }
 
@@ -29,7 +31,7 @@ export interface FetchedUpdate {
   readonly manifest?: unknown;
 }
 
-/** Covers the app while it starts anew. */
+/** The screen that covers the app while it restarts. */
 export interface ReloadScreen {
   readonly backgroundColor: string;
   readonly fade: boolean;

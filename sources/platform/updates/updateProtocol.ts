@@ -1,16 +1,18 @@
 /**
- * What the update engine, the loopback endpoint it asks and the computers that serve it agree on. The
- * names are the engine's own.
+ * Protocol constants shared by the update engine, its loopback endpoint and the computers that
+ * serve updates. The header names are dictated by the engine.
  */
 
-/** Signed manifests name their assets under this origin, so the endpoint has to be found on this port. */
+/**
+ * Signed manifests list their assets under this origin, so the endpoint must listen on this port.
+ */
 export const MOBILE_UPDATES_LOOPBACK_ORIGIN = "http://127.0.0.1:13041";
 export const MOBILE_UPDATES_PATH_PREFIX = "/v3/mobile-updates";
 
 export const UPDATE_PROTOCOL_VERSION = "1";
 export const MANIFEST_MEDIA_TYPE = "application/expo+json";
 export const SCRIPT_BUNDLE_MEDIA_TYPE = "application/javascript";
-/** Names the publisher's key in every signature. */
+/** The id of the publisher's key in every signature. */
 export const SIGNING_KEY_ID = "main";
 
 export const ENGINE_HEADER_PREFIX = "expo-";

@@ -14,7 +14,7 @@ class CountingPeerConnection extends RTCPeerConnection {
   }
 }
 
-/** Puts the peer-connection classes where every browser has them. */
+/** Installs the WebRTC classes as globals, as in a browser. */
 export function installWebrtcGlobals(): void {
   Object.assign(globalThis, {
     RTCPeerConnection: CountingPeerConnection,

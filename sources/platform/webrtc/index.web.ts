@@ -1,2 +1,2 @@
-/** A browser brings its peer-connection classes along. */
+/** A no-op: browsers already have the WebRTC classes. */
 export function installWebrtcGlobals(): void {}
