@@ -19,7 +19,7 @@ afterEach(() => {
   clearDefaultZanvoZodaHost();
 });
 
-test("the provider added last gives the default host, before the explicit one", () => {
+test("the last registered provider supplies the default host, overriding the explicit one", () => {
   expect(getOptionalDefaultZanvoZodaHost()).toBeNull();
   expect(getDefaultZanvoZodaHost).toThrow("No default ZanvoZodaHost configured.");
 
@@ -27,7 +27,7 @@ test("the provider added last gives the default host, before the explicit one", 
   registerDefaultZanvoZodaHostProvider("A", hostA);
   registerDefaultZanvoZodaHostProvider("B", hostB);
   expect(getDefaultZanvoZodaHost()).toBe(hostB);
-  // A key that is given another host keeps its place.
+  // Registering a key again keeps its position.
   registerDefaultZanvoZodaHostProvider("A", replacement);
   expect(getDefaultZanvoZodaHost()).toBe(hostB);
   registerDefaultZanvoZodaHostProvider("B", null);
@@ -36,30 +36,30 @@ test("the provider added last gives the default host, before the explicit one", 
   expect(getDefaultZanvoZodaHost()).toBe(replacement);
 });
 
-test("explicit changes are told at once, provider changes once after the current work", async () => {
-  const heard = vi.fn();
-  const stop = subscribeDefaultZanvoZodaHostChanges(heard);
+test("explicit changes notify at once, provider changes are batched into one notification", async () => {
+  const onChange = vi.fn();
+  const stop = subscribeDefaultZanvoZodaHostChanges(onChange);
   const host = setTestHost();
   setDefaultZanvoZodaHost(host);
-  expect(heard).toHaveBeenCalledTimes(2);
+  expect(onChange).toHaveBeenCalledTimes(2);
   clearDefaultZanvoZodaHost({ ...host });
-  expect(heard).toHaveBeenCalledTimes(2);
+  expect(onChange).toHaveBeenCalledTimes(2);
   expect(getDefaultZanvoZodaHost()).toBe(host);
 
   for (const key of providers) registerDefaultZanvoZodaHostProvider(key, host);
-  expect(heard).toHaveBeenCalledTimes(2);
+  expect(onChange).toHaveBeenCalledTimes(2);
   await Promise.resolve();
-  expect(heard).toHaveBeenCalledTimes(3);
+  expect(onChange).toHaveBeenCalledTimes(3);
   registerDefaultZanvoZodaHostProvider("A", host);
   await Promise.resolve();
-  expect(heard).toHaveBeenCalledTimes(3);
+  expect(onChange).toHaveBeenCalledTimes(3);
 
   stop();
   clearDefaultZanvoZodaHost();
-  expect(heard).toHaveBeenCalledTimes(3);
+  expect(onChange).toHaveBeenCalledTimes(3);
 });
 
-test("the active account is that of the explicit host and names its storage keys", () => {
+test("the active account comes from the explicit host and scopes the storage keys", () => {
   expect(accountScopedStorageKey("theme")).toBeNull();
   const shown = setTestHost({ accountId: "shown" });
   setTestHost({ accountId: " acct.7 " });

@@ -1,10 +1,11 @@
+/** Tracks the default code host, which code outside React uses to reach the account. */
 import { createListeners } from "@zanvo/zoda/lib/store";
 import type { ZanvoZodaHost } from "./hostTypes";
 
-/** One record for the whole process, also when this module is loaded into it more than once. */
+/** Kept on `globalThis`, so that it is shared even if this module is loaded more than once. */
 interface ZanvoZodaDefaultHostState {
   host: ZanvoZodaHost | null;
-  /** In the order in which the keys were first added: the last one wins. */
+  /** In order of first registration; the last one wins. */
   providerHosts: Map<unknown, ZanvoZodaHost | null | undefined>;
 }
 
@@ -34,7 +35,10 @@ export function setDefaultZanvoZodaHost(host: ZanvoZodaHost): void {
   notifyDefaultZanvoZodaHostChanged();
 }
 
-/** With a host, clears only that one, so that whoever disposes of an old host spares its successor. */
+/**
+ * Given a host, clears the default only if it is that host, so that disposing an old host does not
+ * clear its successor.
+ */
 export function clearDefaultZanvoZodaHost(host?: ZanvoZodaHost): void {
   const state = getDefaultHostState();
   if (host && host !== state.host) return;
@@ -56,7 +60,7 @@ export function unregisterDefaultZanvoZodaHostProvider(providerKey: unknown): vo
   if (getDefaultHostState().providerHosts.delete(providerKey)) notifySoon();
 }
 
-/** Listeners must not fail: a failure reaches whoever changed the host. */
+/** Listeners must not throw: the error would propagate to the code that changed the host. */
 export const subscribeDefaultZanvoZodaHostChanges: (listener: () => void) => () => void =
   changes.subscribe;
 
@@ -73,7 +77,8 @@ export function activeAccountId(): string | null {
   }
 }
 
-// A provider's host may show another account; only the host set explicitly says who is signed in.
+// A provider's host may belong to another account; only the explicit host identifies the signed-in
+// one.
 registerActiveAccountIdResolver(() => getDefaultHostState().host?.ui?.accountSession?.accountId);
 
 function getDefaultHostState(): ZanvoZodaDefaultHostState {
@@ -89,7 +94,7 @@ function notifyDefaultZanvoZodaHostChanged(): void {
   changes.emit();
 }
 
-/** Screens register several providers while they draw; their changes are told once, after it. */
+/** Screens register several providers while rendering, so notify once, in a microtask. */
 function notifySoon(): void {
   if (notificationPending) return;
   notificationPending = true;

@@ -5,8 +5,8 @@ const DRAIN_MILLISECONDS = 1000;
 const CANCEL_MILLISECONDS = 100;
 
 /**
- * Frees the connection of an answer that nobody will read. A short body is read to its end, so that
- * the connection can be used again; a long or slow one is cancelled. Never fails.
+ * Frees the connection of a response that will not be read. A short body is drained, so that the
+ * connection can be reused; a long or slow one is cancelled. Never rejects.
  */
 export async function discardResponseBody(response: Response): Promise<void> {
   if (response.bodyUsed || !response.body) return;
@@ -14,7 +14,7 @@ export async function discardResponseBody(response: Response): Promise<void> {
   try {
     reader = response.body.getReader();
   } catch {
-    // Somebody else holds the stream and answers for it.
+    // Another reader has locked the stream and is responsible for it.
     return;
   }
   const deadline = Date.now() + DRAIN_MILLISECONDS;
@@ -50,6 +50,6 @@ function release(reader: ReadableStreamDefaultReader<Uint8Array>): void {
   try {
     reader.releaseLock();
   } catch {
-    // A read that never ended may hold the lock for good.
+    // `releaseLock` can throw while a read is still pending.
   }
 }

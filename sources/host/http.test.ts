@@ -14,7 +14,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A host that leaves sending to the request layer. */
+/** Sets a host without its own `fetch`, so that the request layer does the sending. */
 function setHostWithoutFetch(token: string | null) {
   const getAccessToken = vi.fn(async () => token);
   const { ui } = setTestHost();
@@ -25,7 +25,7 @@ function setHostWithoutFetch(token: string | null) {
   return { getAccessToken, send };
 }
 
-test("a host's own fetch gets the caller's options untouched", async () => {
+test("a host's own fetch receives the caller's options unchanged", async () => {
   const answer = vi.fn((_path: string, _init: RequestInit) => new Response());
   setTestHost({ answer });
   const options = { method: "POST" };
@@ -34,7 +34,7 @@ test("a host's own fetch gets the caller's options untouched", async () => {
   expect(answer.mock.lastCall?.[1]).toBe(options);
 });
 
-test("without one the request goes to the host's server with the account's token", async () => {
+test("without a host fetch, the request goes to the host's server with the account's token", async () => {
   const { send } = setHostWithoutFetch("secret");
   await zanvoZodaFetch("/v1/machines", { headers: { authorization: "Bearer other" } });
   const [url, init] = send.mock.lastCall ?? [];
@@ -55,14 +55,14 @@ test.each([
   ":8443/",
   "https://other.example/",
   "",
-])("the token never leaves for another server: %j", async (path) => {
+])("the token is never sent to another server: %j", async (path) => {
   const { getAccessToken, send } = setHostWithoutFetch("secret");
   await expect(zanvoZodaFetch(path)).rejects.toThrow("The request path is invalid.");
   expect(getAccessToken).not.toHaveBeenCalled();
   expect(send).not.toHaveBeenCalled();
 });
 
-test("a request identity holds for one account on one server", async () => {
+test("a request identity is valid only for one account on one server", async () => {
   setTestHost({ serverUrl: " https://code.example// " });
   const identity = await captureRequestIdentity();
   expect(identity).toEqual({ accountId: "account-1", serverUrl: "https://code.example" });
@@ -100,7 +100,7 @@ test("an unread body is drained up to 64 KiB and cancelled beyond that", async (
   expect(cancelled).toHaveBeenCalledWith("discarded response exceeded 64 KiB");
 });
 
-test("a body that stalls is given up after a second, even when it cannot be cancelled", async () => {
+test("a stalled body is abandoned after a second, even when it cannot be cancelled", async () => {
   vi.useFakeTimers();
   const cancelled = vi.fn(() => new Promise<void>(() => undefined));
   const stalled = new ReadableStream({

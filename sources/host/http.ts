@@ -1,3 +1,4 @@
+/** Authorized requests to the default host's code server. */
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { activeAccountId, getDefaultZanvoZodaHost } from "./defaultHost";
 import type { RequestIdentity } from "./hostTypes";
@@ -31,10 +32,12 @@ export async function zanvoZodaAuthHeaders(): Promise<{ Authorization: string }>
   return { Authorization: `Bearer ${await getRequiredZanvoZodaAccessToken()}` };
 }
 
-/** Sends one request to the default host's code server and gives the answer whatever its status. */
+/**
+ * Sends one request to the default host's code server and returns the response whatever its status.
+ */
 export async function zanvoZodaFetch(path: string, init?: RequestInit): Promise<Response> {
   const host = getDefaultZanvoZodaHost();
-  // The path is joined to the server's address as text: "@other.example/" would name another server.
+  // The path is appended to the server URL as a string, so "@other.example/" would change the host.
   if (!path.startsWith("/")) throw new Error("The request path is invalid.");
   if (host.api.fetch) return host.api.fetch(path, init);
 
@@ -45,7 +48,7 @@ export async function zanvoZodaFetch(path: string, init?: RequestInit): Promise<
   return fetch(`${serverUrl}${path}`, { ...init, headers });
 }
 
-/** Names the account and server that a Project Intelligence request is made for. */
+/** Captures the account and server that a Project Intelligence request is made for. */
 export async function captureRequestIdentity(): Promise<RequestIdentity> {
   const accountId = activeAccountId();
   const serverUrl = await comparableServerUrl();
@@ -58,7 +61,7 @@ export async function captureRequestIdentity(): Promise<RequestIdentity> {
   return { accountId, serverUrl };
 }
 
-/** Fails when the answer that just arrived belongs to an account or server that was left meanwhile. */
+/** Rejects if the active account or server has changed since the identity was captured. */
 export async function assertRequestIdentity(identity: RequestIdentity): Promise<void> {
   const serverUrl = await comparableServerUrl();
   if (activeAccountId() !== identity.accountId || serverUrl !== identity.serverUrl) {

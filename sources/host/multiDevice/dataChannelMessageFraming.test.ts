@@ -8,11 +8,11 @@ import {
 const message = (length: number): Uint8Array =>
   Uint8Array.from({ length }, (_, index) => (index * 31) % 251);
 
-/** Quicker than a comparison that could show where they differ. */
+/** Faster than `toEqual`, which would compute a diff. */
 const isMessage = (received: Uint8Array | undefined, length: number): boolean =>
   received !== undefined && Buffer.compare(received, message(length)) === 0;
 
-/** A fragment with some of its bytes set to others. */
+/** Copies a fragment, overwriting the bytes at `offset`. */
 function altered(fragment: Uint8Array, offset: number, ...bytes: number[]): Uint8Array {
   const copy = fragment.slice();
   copy.set(bytes, offset);
@@ -24,7 +24,7 @@ test.each([
   [FULL, [FULL]],
   [FULL + 1, [FULL, 1]],
   [1_048_576, Array(32).fill(FULL)],
-])("a message of %i bytes crosses whole", (length, payloads) => {
+])("a message of %i bytes is reassembled intact", (length, payloads) => {
   const fragments = fragmentDataChannelMessage(4_294_967_295, message(length));
   expect(fragments.map((fragment) => fragment.length - 18)).toEqual(payloads);
 
@@ -34,7 +34,7 @@ test.each([
   expect(isMessage(received.at(-1), length)).toBe(true);
 });
 
-test("a fragment begins with the header that other devices read", () => {
+test("a fragment starts with the header that other devices expect", () => {
   const [first, second] = fragmentDataChannelMessage(0x01020304, message(FULL + 2));
   expect([...(second as Uint8Array)].slice(0, 18)).toEqual([
     ...[0x5a, 0x4e, 0x56, 0x46, 1, 0],
@@ -43,7 +43,7 @@ test("a fragment begins with the header that other devices read", () => {
   expect(first?.[11]).toBe(0);
 });
 
-test("messages out of bounds are not cut up", () => {
+test("an invalid id or an oversized message is rejected", () => {
   expect(() => fragmentDataChannelMessage(0, message(1))).toThrow(
     "Data-channel message id must be a non-zero uint32.",
   );
@@ -52,7 +52,7 @@ test("messages out of bounds are not cut up", () => {
   );
 });
 
-test("fragments may interleave and come in any order", () => {
+test("fragments may interleave and arrive in any order", () => {
   const reassembler = new DataChannelMessageReassembler();
   const [a0, a1, a2] = fragmentDataChannelMessage(1, message(FULL * 2 + 5)) as [
     Uint8Array,
@@ -79,11 +79,11 @@ test.each([
   ["with a wrong count", altered(whole, 12, 0, 2), "count does not match its message length"],
   ["cut short", last.slice(0, -1), "payload length is invalid"],
   ["too long", Uint8Array.of(...last, 0), "payload length is invalid"],
-])("a fragment %s is refused", (_, fragment, reason) => {
+])("a fragment %s is rejected", (_, fragment, reason) => {
   expect(() => new DataChannelMessageReassembler().accept(fragment)).toThrow(reason);
 });
 
-test("a refused fragment leaves its message as it was", () => {
+test("a rejected fragment leaves its partial message unchanged", () => {
   const reassembler = new DataChannelMessageReassembler();
   const [first, second] = fragmentDataChannelMessage(1, message(FULL + 100)) as [
     Uint8Array,
@@ -96,7 +96,7 @@ test("a refused fragment leaves its message as it was", () => {
   expect(isMessage(reassembler.accept(second), FULL + 100)).toBe(true);
 });
 
-test("a peer can leave only so many messages incomplete", () => {
+test("the number of incomplete messages per peer is limited", () => {
   const reassembler = new DataChannelMessageReassembler();
   const begun = Array.from({ length: 33 }, (_, index) =>
     fragmentDataChannelMessage(index + 1, message(FULL + 1)),

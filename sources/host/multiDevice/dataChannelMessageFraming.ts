@@ -1,7 +1,7 @@
 import { wipe } from "@zanvo/zoda/lib/bytes";
 
 /**
- * A message crosses a data channel in fragments. Integers are big-endian:
+ * Splits data-channel messages into fragments and reassembles them. Integers are big-endian:
  *
  *   0 magic "ZNVF"   4 version   5 flags   6 message id   10 fragment index   12 fragment count
  *   14 length of the whole message   18 payload
@@ -15,7 +15,7 @@ const HEADER_BYTES = 18;
 const MAGIC = 0x5a4e5646;
 const VERSION = 1;
 const MAX_MESSAGE_ID = 0xffffffff;
-/** Bounds what a peer can make this device hold. */
+/** Limits how much memory a peer can make this device hold. */
 const MAX_INCOMPLETE_MESSAGES = 32;
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -52,13 +52,13 @@ export function fragmentDataChannelMessage(messageId: number, bytes: Uint8Array)
 }
 
 /**
- * Puts the fragments of one peer together again. Fragments of several messages may interleave and come
- * in any order. A refused fragment leaves what was held before it as it was.
+ * Reassembles one peer's messages. Fragments of several messages may interleave and arrive in any
+ * order. A rejected fragment leaves the buffered ones unchanged.
  */
 export class DataChannelMessageReassembler {
   private readonly assemblies = new Map<number, MessageAssembly>();
 
-  /** The whole message once its last missing fragment is here, as bytes of the caller's own. */
+  /** Returns the message, in a new buffer, once its last missing fragment has arrived. */
   accept(fragment: Uint8Array): Bytes | undefined {
     const { messageId, index, count, totalLength, payload } = readFragment(fragment);
     const assembly = this.assemblyFor(messageId, count, totalLength);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { DEVICE_ID_STORAGE_KEY, getOrCreateDeviceId } from "./deviceId";
 
-test("a device keeps its id where it can store one, and one a process elsewhere", () => {
+test("the device id is persisted where possible, and otherwise lasts for the process", () => {
   const items = new Map([[DEVICE_ID_STORAGE_KEY, "stored"]]);
   const store = {
     getItem: (key: string) => items.get(key) ?? null,

@@ -5,7 +5,10 @@ export const DEVICE_ID_STORAGE_KEY = "zanvo.multiDevice.deviceId";
 
 let idOfThisProcess: string | undefined;
 
-/** This device's lasting id in a peer mesh; where nothing can be stored it lasts as long as the process. */
+/**
+ * Returns this device's persistent id in a peer mesh. Without storage, the id lasts only for this
+ * process.
+ */
 export function getOrCreateDeviceId(
   store: Pick<Storage, "getItem" | "setItem"> | null = localStringStorage(),
 ): string {
@@ -14,7 +17,7 @@ export function getOrCreateDeviceId(
     if (stored) return stored;
     store?.setItem(DEVICE_ID_STORAGE_KEY, ownId());
   } catch {
-    // A store that refuses, for example because it is full, is as good as none.
+    // Treat a store that throws, for example because it is full, as no store.
   }
   return ownId();
 }

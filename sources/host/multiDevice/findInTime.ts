@@ -1,7 +1,10 @@
 import { withTimeLimit } from "@zanvo/zoda/lib/abort";
 import type { Listeners } from "@zanvo/zoda/lib/store";
 
-/** What `find` gives, now or after one of the changes. A failure of `find` ends the wait. */
+/**
+ * Resolves with the first result of `find`, trying now and after each change. Rejects on timeout or
+ * if `find` throws.
+ */
 export async function findInTime<Found>(
   find: () => Found | null,
   changes: Listeners<[]>,

@@ -9,7 +9,7 @@ import { TUNNEL_CHANNEL_LABEL } from "./tunnelFrames";
 
 const MAX_MESSAGE_ID = 0xffffffff;
 
-/** A browser's data channel refuses everything once 16 MiB wait to be sent. */
+/** A browser's data channel rejects all sends once 16 MiB are buffered, so stay well below that. */
 const MAX_UNSENT_BYTES = 1_048_576;
 const UNSENT_CHECK_MS = 10;
 
@@ -25,7 +25,7 @@ export interface MeshPeerOptions {
   readonly iceServers: readonly IceServer[];
   readonly signaling: Pick<SignalingProvider, "sendOffer" | "sendAnswer" | "sendCandidate">;
   readonly report: (message: string, error?: unknown) => void;
-  /** The channel that this side sends on has opened. */
+  /** Called when the channel that this side sends on has opened. */
   readonly onOpen: () => void;
   readonly onClose: () => void;
   readonly onMessage: (message: Uint8Array<ArrayBuffer>) => void;
@@ -35,7 +35,7 @@ export interface MeshPeerOptions {
 
 export function peerConnectionConfig(iceServers: readonly IceServer[]) {
   return {
-    // The phone's WebRTC library writes into the records it is given.
+    // Copy each entry, because the phone's WebRTC library mutates them.
     iceServers: iceServers.map((server) => ({ ...server })),
     continualGatheringPolicy: "gather_continually",
   };
@@ -45,14 +45,14 @@ export function peerConnectionConfig(iceServers: readonly IceServer[]) {
 export class MeshPeer {
   private readonly pc: RTCPeerConnection;
   private readonly ownChannel: RTCDataChannel;
-  /** The one to send on. */
+  /** The channel that this side currently sends on. */
   private channel: RTCDataChannel | null;
-  /** On the phone a closed connection goes on with what it had begun, and with its events. */
+  /** On the phone, a closed connection still finishes pending operations and fires events. */
   private closed = false;
 
   private makingOffer = false;
   private ignoreOffer = false;
-  private answers = false;
+  private isAnswerer = false;
   private pendingCandidates: SignalingCandidate[] = [];
 
   private wireMessageSequence = 0;
@@ -66,8 +66,9 @@ export class MeshPeer {
     const pc = new webrtc.RTCPeerConnection(peerConnectionConfig(iceServers));
     this.pc = pc;
     pc.onnegotiationneeded = () => {
-      // The answer settles the own channel too. On the phone this event may come late.
-      if (!this.answers) void this.makeOffer();
+      // Our answer also negotiates our own channel, so no offer is needed after it. On the phone
+      // this event may fire late.
+      if (!this.isAnswerer) void this.makeOffer();
     };
     pc.onicecandidate = ({ candidate }) => {
       if (!candidate || this.closed) return;
@@ -82,7 +83,7 @@ export class MeshPeer {
     pc.onconnectionstatechange = () => {
       if (pc.connectionState === "failed") options.onConnectionFailed();
     };
-    pc.ondatachannel = ({ channel }) => this.takeChannel(channel);
+    pc.ondatachannel = ({ channel }) => this.handleRemoteChannel(channel);
     this.ownChannel = pc.createDataChannel(TUNNEL_CHANNEL_LABEL, { ordered: true });
     this.channel = this.ownChannel;
     this.listenTo(this.ownChannel);
@@ -92,7 +93,7 @@ export class MeshPeer {
     return this.channel?.readyState === "open";
   }
 
-  /** False when nothing went out: the channel is not open or refused the message. */
+  /** Returns false when the channel is not open or sending threw. */
   sendOnChannel(data: ChannelMessage): boolean {
     const { channel } = this;
     if (channel?.readyState !== "open") return false;
@@ -110,24 +111,24 @@ export class MeshPeer {
     }
   }
 
-  /** Null while the channel has room for more. */
+  /** Resolves when the send buffer has room; returns null if it already has. */
   drained(): Promise<void> | null {
     return this.hasRoom() ? null : this.waitForRoom();
   }
 
-  /** An own offer is on its way and not answered yet. */
+  /** True while our own offer is being made or awaits its answer. */
   get isOffering(): boolean {
     return this.makingOffer || this.pc.signalingState !== "stable";
   }
 
-  /** Goes on with the own offer. Candidates that belong to the other one may then fail. */
+  /** Ignores the peer's offer in favour of ours. Errors from its candidates are then expected. */
   refuseOffer(): void {
     this.ignoreOffer = true;
   }
 
   async handleOffer(sdp: string): Promise<void> {
     this.ignoreOffer = false;
-    this.answers = true;
+    this.isAnswerer = true;
     await this.attempt("Failed to handle offer from peer", async () => {
       await this.setRemoteDescription("offer", sdp);
       await this.pc.setLocalDescription();
@@ -168,7 +169,7 @@ export class MeshPeer {
       try {
         part?.close();
       } catch {
-        // It is gone already.
+        // It is already closed.
       }
     }
     this.channel = null;
@@ -214,12 +215,12 @@ export class MeshPeer {
   }
 
   /**
-   * When both sides created a channel, each goes on with the one of the other, but not before it can
-   * send there.
+   * Handles the peer's channel. When both sides created one, each switches to the other's once it
+   * is open.
    */
-  private takeChannel(channel: RTCDataChannel): void {
+  private handleRemoteChannel(channel: RTCDataChannel): void {
     this.listenTo(channel);
-    // Some platforms hand the channel over open and then say no more about it.
+    // Some platforms deliver the channel already open and never fire `open`.
     if (channel.readyState === "open") this.channelOpened(channel);
   }
 
@@ -260,7 +261,7 @@ export class MeshPeer {
     while (!this.hasRoom()) await delay(UNSENT_CHECK_MS);
   }
 
-  /** A step that fails because the peer was closed meanwhile is no failure. */
+  /** Runs a step and reports its error, unless the peer was closed in the meantime. */
   private async attempt(failure: string, step: () => Promise<void>): Promise<void> {
     try {
       await step();

@@ -51,12 +51,12 @@ test.each([
   ["the one of that device id", [machine("a"), machine("b")], "b", "b"],
   ["none of another version", [machine("a", { protocolVersion: 4 })], undefined, null],
   ["none without the tunnel", [machine("a", { capabilities: undefined })], undefined, null],
-])("%s is the computer", (_, listed, machineId, found) => {
+])("resolves the machine peer: %s", (_, listed, machineId, found) => {
   peers = listed;
   expect(resolveDaemonPeer(mesh, machineId)).toBe(found);
 });
 
-test("requests go to the machine of the moment", async () => {
+test("requests go to the current machine peer", async () => {
   const transport = createTunnelTransport(mesh);
   peers = [machine("a")];
   const first = transport.fetch("/1");
@@ -65,7 +65,7 @@ test("requests go to the machine of the moment", async () => {
   announce("a");
   await vi.waitFor(() => expect(sent).toMatchObject([["a", { t: "req", path: "/1" }]]));
 
-  // Only the machine itself may answer.
+  // Only a response from the machine itself is accepted.
   const id = sent[0]?.[1]?.id ?? "";
   const answer = (status: number) => serializeFrame({ t: "res", id, status, headers: {} });
   messages.emit("b", answer(500));
@@ -81,7 +81,7 @@ test("requests go to the machine of the moment", async () => {
   await vi.waitFor(() => expect(sent[2]).toMatchObject(["b", { path: "/3" }]));
 });
 
-test("a machine that does not come is given up", async () => {
+test("times out when no machine connects", async () => {
   for (const [machineId, message] of [
     ["m", "Machine peer m did not connect within 20000ms."],
     [undefined, "No daemon peer connected within 20000ms."],

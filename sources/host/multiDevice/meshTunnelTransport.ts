@@ -11,7 +11,7 @@ import {
 
 const PEER_LIMIT_MS = 20_000;
 
-/** The one machine among the peers that serves tunnels; null when there are none or several. */
+/** Returns the id of the only peer that serves tunnels; null if there is none or more than one. */
 export function resolveDaemonPeer(
   mesh: Pick<PeerMesh, "getPeerInfo">,
   machineId?: string,
@@ -28,7 +28,7 @@ export function resolveDaemonPeer(
   return machines.length === 1 ? (machines[0]?.deviceId ?? null) : null;
 }
 
-/** Over whichever peer is the machine at the moment. */
+/** Creates a transport that sends each request to whichever peer is currently the machine. */
 export function createTunnelTransport(
   mesh: PeerMesh,
   options: TunnelTransportOptions & { readonly machineId?: string } = {},

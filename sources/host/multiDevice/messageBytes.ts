@@ -1,9 +1,9 @@
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 
-/** What a message channel hands over: a buffer, a view on one, or text. */
+/** The forms in which a message channel carries data. */
 export type ChannelMessage = string | ArrayBuffer | ArrayBufferView;
 
-/** The bytes themselves, not a copy; null for anything else. */
+/** Returns a view of a buffer's bytes without copying; null for any other value. */
 export function viewBytes(message: unknown): Uint8Array<ArrayBuffer> | null {
   if (message instanceof ArrayBuffer) return new Uint8Array(message);
   if (!ArrayBuffer.isView(message)) return null;

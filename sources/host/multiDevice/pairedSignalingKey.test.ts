@@ -5,7 +5,7 @@ import { createPairedSignalingSigner, derivePairedSignalingKeypair } from "./pai
 
 const accountContentKey = new Uint8Array(32).fill(1);
 
-it("gives every device of an account the same key to sign with", async () => {
+it("derives the same signing key on every device of an account", async () => {
   const { publicKey } = await derivePairedSignalingKeypair(accountContentKey);
   const { privateKey } = await derivePairedSignalingKeypair(accountContentKey.slice());
   const message = encodeUtf8("hello");
@@ -15,7 +15,7 @@ it("gives every device of an account the same key to sign with", async () => {
   expect(verifySignature(signature, message, other.publicKey)).toBe(false);
 });
 
-it("wipes what the key came from, and takes no short key", async () => {
+it("wipes the derived seed, and rejects a short key", async () => {
   const derived = new Uint8Array(31).fill(9);
   await expect(
     derivePairedSignalingKeypair(accountContentKey, { deriveKey: async () => derived }),

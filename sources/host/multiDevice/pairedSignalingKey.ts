@@ -5,12 +5,12 @@ import { cryptoReady, type KeyPair, sign, signingKeyPair } from "@zanvo/zoda/pla
 
 const SEED_BYTES = 32;
 
-/** Names the key in the account's key tree. Every device of the account must use the same text. */
+/** The key's usage tag in the account's key tree. All devices must use the same string. */
 export const PAIRED_SIGNALING_KEY_USAGE = "Zanvo Paired Signaling v1";
 
 /**
- * The key by which the devices of one account know each other at the signaling service. It comes
- * from the account content key, so whoever holds that can join the account's room.
+ * Derives the key with which an account's devices authenticate to the signaling service. Anyone who
+ * holds the account content key can therefore join the account's room.
  */
 export async function derivePairedSignalingKeypair(
   accountContentKey: Uint8Array,
@@ -31,7 +31,10 @@ export async function derivePairedSignalingKeypair(
   }
 }
 
-/** The signer reads the key at each use; whoever owns the key wipes it. */
+/**
+ * The signer keeps a reference to the key, not a copy; the caller remains responsible for wiping
+ * it.
+ */
 export function createPairedSignalingSigner(privateKey: Uint8Array): SignalingSigner["sign"] {
   return async (message) => {
     await cryptoReady();

@@ -10,7 +10,7 @@ import { fragmentDataChannelMessage } from "./dataChannelMessageFraming";
 import { createPeerMesh, type PeerMesh, type PeerMeshOptions } from "./peerMesh";
 import { TestDescription, TestPeerConnection } from "./testing/testWebRtc";
 
-/** The signaling service as one device sees it. */
+/** A fake of one device's connection to the signaling service. */
 class TestSignaling extends MemorySignalingProvider {
   refusal: Error | undefined;
   isClosed = false;
@@ -24,7 +24,7 @@ class TestSignaling extends MemorySignalingProvider {
     this.replacePeers(deviceIds.map((deviceId) => ({ deviceId }) satisfies SignalingPeer));
   }
 
-  tellError(error: SignalingError): void {
+  emitError(error: SignalingError): void {
     this.events.error.emit(error);
   }
 
@@ -77,7 +77,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("a peer is told once, as soon as it can be sent to", async () => {
+test("a peer is announced once, as soon as its channel is open", async () => {
   await join();
   signaling.list("m", "z");
   expect(mesh.getPeers()).toEqual(["z"]);
@@ -99,7 +99,7 @@ test("a peer is told once, as soon as it can be sent to", async () => {
   expect(report).not.toHaveBeenCalled();
 });
 
-test("messages of all channels arrive; a bad fragment ends the peer", async () => {
+test("messages arrive from every channel; an invalid fragment drops the peer", async () => {
   await join();
   signaling.list("z");
   const connection = latest();
@@ -129,7 +129,7 @@ test("a message that is too long is reported and not sent", async () => {
   expect(latest().channel.sent).toEqual(fragmentDataChannelMessage(2, Buffer.from("next")));
 });
 
-test("a sender of much data hears when there is room", async () => {
+test("drained() resolves when the send buffer has room again", async () => {
   await join();
   signaling.list("z");
   const { channel } = latest();
@@ -168,13 +168,13 @@ test.each([
   expect(latest().candidates).toEqual(
     answers ? [{ candidate: "1", sdpMid: "0" }, { candidate: "2" }] : [],
   );
-  // An offer that is taken back leaves a connection that may never look for a way.
+  // A connection whose offer was rolled back may never gather ICE candidates.
   expect(connections.filter(({ isClosed }) => isClosed)).toHaveLength(answers);
   expect(report).not.toHaveBeenCalled();
   other.close();
 });
 
-test("a negotiation that was given up says no more", async () => {
+test("an abandoned negotiation sends nothing more", async () => {
   await join();
   signaling.list("z");
   const connection = latest();
@@ -183,11 +183,11 @@ test("a negotiation that was given up says no more", async () => {
   connection.onicecandidate?.({ candidate: { candidate: "late" } });
   await settle();
   expect(connection.localDescription).not.toBeNull();
-  // Anything sent would come back, since the hub does not know the device.
+  // Any send would be reported as an error, since the hub does not know the device.
   expect(report).not.toHaveBeenCalled();
 });
 
-test("a failed connection is dialled again with fresh relays, ever later", async () => {
+test("a failed connection is redialled with fresh relays and growing delays", async () => {
   vi.spyOn(Math, "random").mockReturnValue(0.999);
   const relay = { urls: "turn:relay" };
   const refreshIceServers = vi
@@ -213,7 +213,7 @@ test("a failed connection is dialled again with fresh relays, ever later", async
   );
   expect(latest().config).toMatchObject({ iceServers: DEFAULT_ICE_SERVERS });
 
-  // A channel that has stayed open for a minute starts the count again.
+  // A channel that stays open for a minute resets the failure count.
   latest().channel.open();
   await vi.advanceTimersByTimeAsync(60_000);
   for (const seconds of [2, 4, 8, 16, 32, 64, 128]) {
@@ -225,7 +225,7 @@ test("a failed connection is dialled again with fresh relays, ever later", async
   expect(report).toHaveBeenLastCalledWith("Peer z repeatedly unreachable; re-dial paused for 15m");
 });
 
-test("a new list dials at once, and nobody who has left", async () => {
+test("a new peer list dials at once and cancels redials of devices that left", async () => {
   await join();
   signaling.list("y", "z");
   for (const connection of [...connections]) connection.fail();
@@ -247,11 +247,11 @@ test("a device that leaves the list keeps an open channel until it closes", asyn
   expect(mesh.getPeers()).toEqual([]);
 });
 
-test("a device that the service misses is dialled again, whatever its id is made of", async () => {
+test("a device that the service cannot find is redialled, whatever characters its id contains", async () => {
   await join();
   signaling.list("mach", "mach_123");
   const message = "The device mach_123 is not connected.";
-  signaling.tellError({ zoda: "peer_not_found", message, fatal: false });
+  signaling.emitError({ zoda: "peer_not_found", message, fatal: false });
   expect(mesh.getPeers()).toEqual(["mach"]);
   expect(report).toHaveBeenLastCalledWith(
     expect.stringMatching(/^Peer mach_123 unreachable; re-dialing in [12]s$/),
@@ -260,11 +260,11 @@ test("a device that the service misses is dialled again, whatever its id is made
   expect(mesh.getPeers()).toEqual(["mach", "mach_123"]);
 });
 
-test("without the service, only peers that are connected already remain", async () => {
+test("when signaling is lost, only peers that are already connected remain", async () => {
   await join();
   signaling.list("y", "z");
   connections[1]?.channel.open();
-  signaling.tellError({ zoda: "closed", message: "connection closed", fatal: true });
+  signaling.emitError({ zoda: "closed", message: "connection closed", fatal: true });
   expect(mesh.getPeers()).toEqual(["z"]);
   expect(report).toHaveBeenCalledWith(
     "Signaling error: closed connection closed",
@@ -284,12 +284,12 @@ test("a failed start leaves nothing open", async () => {
   other.close();
 });
 
-test("a runtime without WebRTC is told so", async () => {
+test("a runtime without WebRTC gets a clear error", async () => {
   vi.stubGlobal("RTCPeerConnection", undefined);
   await expect(join()).rejects.toThrow(/^WebRTC is not available in this runtime\./);
 });
 
-test("closing ends the peers, the service and what was to come", async () => {
+test("closing ends the peers, the signaling connection and pending redials", async () => {
   await join();
   signaling.list("y", "z");
   connections[0]?.fail();

@@ -15,7 +15,7 @@ import { MeshPeer, type WebRtcClasses } from "./meshPeer";
 import type { ChannelMessage } from "./messageBytes";
 import { createRedialSchedule } from "./redialSchedule";
 
-/** Hears what goes wrong in the background, where no caller waits for it. */
+/** Receives background errors that no caller is awaiting. */
 export type ReportError = (message: string, error?: unknown) => void;
 
 export interface PeerMeshOptions {
@@ -24,11 +24,11 @@ export interface PeerMeshOptions {
   readonly baseUrl?: string;
   readonly signalingAuth: SignalingAuth;
   readonly iceServers?: readonly IceServer[] | undefined;
-  /** Relay credentials run out, so each new dial asks for fresh ones. */
+  /** Relay credentials expire, so each redial fetches new ones. */
   readonly refreshIceServers?: () => Promise<readonly IceServer[]>;
   readonly peerIdentity?: PeerIdentity;
   readonly onError?: ReportError | undefined;
-  /** Ends the start. A mesh that is open ends by its `close`. */
+  /** Cancels the start-up only. To end an open mesh, call its `close`. */
   readonly signal?: AbortSignal | undefined;
 }
 
@@ -37,20 +37,20 @@ export interface PeerChannelHandle {
   close(): void;
 }
 
-/** Connects this device with every other one of its signaling room. */
+/** WebRTC connections from this device to every other device in its signaling room. */
 export interface PeerMesh {
-  /** Tells each device once it can be sent to, and again after a new dial. */
+  /** Fires when a device's channel opens, and again after each redial. */
   onPeer(listener: (deviceId: string, channel: PeerChannelHandle) => void): () => void;
-  /** All listeners get the same bytes. */
+  /** All listeners receive the same buffer. */
   onMessage(listener: (deviceId: string, message: Uint8Array<ArrayBuffer>) => void): () => void;
-  /** False when the device cannot be reached at the moment; then nothing went out. */
+  /** Returns false when the device is currently unreachable; nothing was sent. */
   send(deviceId: string, data: ChannelMessage): boolean;
-  /** Settles once little enough waits to be sent to the device; null when that is so already. */
+  /** Resolves when the device's send buffer has room; returns null if it already has. */
   drained(deviceId: string): Promise<void> | null;
   broadcast(data: ChannelMessage): void;
   getPeers(): string[];
   getConnectedPeers(): string[];
-  /** What the other devices in the room say of themselves. */
+  /** The identities that the other devices in the room announced. */
   getPeerInfo(): SignalingPeer[];
   close(): void;
 }
@@ -67,7 +67,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
   const redials = createRedialSchedule((deviceId) => void redial(deviceId), report);
 
   const peers = new Map<string, MeshPeer>();
-  /** Peers that were told to the listeners. */
+  /** Peers that the `onPeer` listeners have been notified of. */
   const announced = new Set<MeshPeer>();
   let peerInfo: SignalingPeer[] = [];
   let listed = new Set<string>();
@@ -144,7 +144,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     if (isNeeded()) dial(deviceId);
   }
 
-  function takePeerList(list: readonly SignalingPeer[]): void {
+  function handlePeerList(list: readonly SignalingPeer[]): void {
     peerInfo = list.filter(({ deviceId }) => deviceId !== ownId);
     listed = new Set(peerInfo.map(({ deviceId }) => deviceId));
     for (const deviceId of redials.scheduled()) {
@@ -160,10 +160,11 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
   }
 
   /**
-   * Two devices that see each other at the same moment both offer. The one whose id sorts first gives
-   * way. It starts over with a new connection: one whose offer was taken back may never look for a way.
+   * Two devices that see each other at the same moment both send an offer. The one whose id sorts
+   * first yields, and starts over with a new connection: one whose offer was rolled back may never
+   * gather ICE candidates.
    */
-  function takeOffer(deviceId: string, sdp: string): void {
+  function handleOfferFrom(deviceId: string, sdp: string): void {
     const peer = peers.get(deviceId);
     const polite = ownId < deviceId;
     if (peer?.isOffering) {
@@ -176,13 +177,14 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     void (peers.get(deviceId) ?? dial(deviceId))?.handleOffer(sdp);
   }
 
-  function takeError(error: SignalingError): void {
+  function handleSignalingError(error: SignalingError): void {
     report(`Signaling error: ${error.zoda} ${error.message}`, error);
     if (error.zoda === "peer_not_found") {
       const missing = peers.get(findMissingDevice(error.message, peers.keys()) ?? "");
       if (missing) dialAgain(missing);
     } else if (error.fatal) {
-      // Without the service a negotiation cannot end, but a finished one needs it no more.
+      // Pending negotiations cannot finish without signaling; established connections no longer
+      // need it.
       for (const peer of [...peers.values()]) if (!announced.has(peer)) teardownPeer(peer);
     }
   }
@@ -192,13 +194,13 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     (event: Event): void => {
       if (!closed) handle(event);
     };
-  signaling.onPeers(whileOpen(takePeerList));
-  signaling.onOffer(whileOpen(({ from, sdp }) => takeOffer(from, sdp.sdp)));
+  signaling.onPeers(whileOpen(handlePeerList));
+  signaling.onOffer(whileOpen(({ from, sdp }) => handleOfferFrom(from, sdp.sdp)));
   signaling.onAnswer(whileOpen(({ from, sdp }) => peers.get(from)?.handleAnswer(sdp.sdp)));
   signaling.onCandidate(
     whileOpen(({ from, candidate }) => peers.get(from)?.handleCandidate(candidate)),
   );
-  signaling.onError(whileOpen(takeError));
+  signaling.onError(whileOpen(handleSignalingError));
 
   function close(): void {
     if (closed) return;
@@ -217,7 +219,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
       options.peerIdentity ?? identityOf(ownId),
     );
   } catch (error) {
-    // The service may already have listed devices that were dialled at once.
+    // The service may already have sent a peer list, and those peers were dialled at once.
     close();
     throw error;
   } finally {
@@ -261,8 +263,8 @@ function identityOf(deviceId: string): PeerIdentity {
 }
 
 /**
- * The service names the device as "device <id>" amid other text. Ids may hold any character, so the
- * known ones are looked for, the longest first, in case one begins with another.
+ * Finds the device that an error message names as "device <id>". Ids may contain any character, so
+ * match against the known ids, longest first in case one is a prefix of another.
  */
 function findMissingDevice(message: string, knownIds: Iterable<string>): string | undefined {
   const [, named] = message.split(/\bdevice (.*)/s);

@@ -9,23 +9,25 @@ import {
 } from "@zanvo/zoda/sync/backgroundTasks";
 
 interface PollingIntervals {
-  /** While a background task runs. */
+  /** The interval while a background task is running. */
   readonly intervalMs?: number | undefined;
   readonly idleIntervalMs?: number | undefined;
 }
 
-/** For a tunnel without a realtime connection: the sync client is made to look again and again. */
+/** Sync updates for a tunnel without a realtime connection: the sync client polls instead. */
 export function createStandalonePollingSyncUpdates(
   intervals: PollingIntervals = {},
 ): SyncUpdateTransportFactory {
   return { create: () => new StandalonePollingSyncUpdateTransport(intervals) };
 }
 
-/** Calls every poll a reconnect, after which the sync client reads anew what it may have missed. */
+/**
+ * Reports every poll as a reconnect, which makes the sync client refetch what it may have missed.
+ */
 export class StandalonePollingSyncUpdateTransport implements SyncUpdateTransport {
   private readonly updates = createListeners<[unknown]>();
   private readonly reconnects = createListeners<[]>();
-  /** Stands for the run since the latest start; null when stopped. */
+  /** Identifies the current polling loop; null when stopped. */
   private run: { timer?: ReturnType<typeof setTimeout> } | null = null;
 
   readonly onUpdate = this.updates.subscribe;

@@ -1,18 +1,18 @@
-/** How long to wait before a lost device is dialled again. */
+/** How long to wait before redialling a lost device. */
 export interface ReconnectPolicy {
   readonly initialDelayMs: number;
   readonly maxDelayMs: number;
-  /** A connection that has lasted this long makes the count start again. */
+  /** A connection that lasts this long resets the failure count. */
   readonly healthyResetMs: number;
   readonly circuitFailureThreshold: number;
   readonly circuitOpenMs: number;
-  /** The share of a delay that is left to chance, so that devices do not all dial at once. */
+  /** The fraction of each delay that is randomized, so that devices do not all dial at once. */
   readonly jitterRatio: number;
 }
 
 export interface ReconnectDecision {
   readonly delayMs: number;
-  /** So many attempts have failed that only a long pause follows each further one. */
+  /** True once so many attempts have failed that each further one waits `circuitOpenMs`. */
   readonly circuitOpen: boolean;
 }
 
@@ -25,7 +25,7 @@ export const P2P_RECONNECT_POLICY: ReconnectPolicy = Object.freeze({
   jitterRatio: 0.5,
 });
 
-/** `attempt` counts the consecutive failures from 1, `random` is a draw from [0, 1). */
+/** `attempt` counts consecutive failures from 1; `random` is in [0, 1). */
 export function computeReconnectDecision(
   attempt: number,
   random: number = Math.random(),

@@ -7,15 +7,18 @@ import type {
 import type { TunnelTransport } from "./tunnelTransport";
 
 export interface ReconnectingUpdatesOptions {
-  /** Of the connection of the moment, if there is one. */
+  /** Returns the current connection's transport, if there is one. */
   readonly getTransport: () => TunnelTransport | null;
-  /** Tells of every change of the connection. */
+  /** Notifies the listener whenever the connection changes. */
   readonly subscribe: (listener: () => void) => () => void;
   readonly dependencies: SyncUpdateTransportDependencies;
   readonly report: (message: string, error: unknown) => void;
 }
 
-/** Passes on the updates of whichever tunnel connection is current. Once stopped, it stays so. */
+/**
+ * Forwards the updates of whichever tunnel connection is current. It cannot be restarted once
+ * stopped.
+ */
 export class ReconnectingTunnelPollingUpdateTransport implements SyncUpdateTransport {
   private readonly updates = createListeners<[unknown]>();
   private readonly ephemeralEvents = createListeners<[unknown]>();
@@ -24,7 +27,7 @@ export class ReconnectingTunnelPollingUpdateTransport implements SyncUpdateTrans
     readonly transport: SyncUpdateTransport;
     readonly forwarding: readonly ((() => void) | undefined)[];
   } | null = null;
-  /** Tells a change that has been overtaken by a later one. */
+  /** Lets a rebind detect that a later one has superseded it. */
   private generation = 0;
   private started = false;
   private stopped = false;

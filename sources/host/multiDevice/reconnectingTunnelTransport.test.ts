@@ -12,7 +12,7 @@ const report = vi.fn<(message: string, error?: unknown) => void>();
 const connect = vi.fn<() => Promise<TunnelConnection>>();
 let transport: ReconnectingTunnelTransport;
 
-/** A connection whose requests are answered by hand, together with the updates it brings. */
+/** A fake connection whose responses and updates the test controls. */
 function createConnection() {
   const updates = createListeners<[unknown]>();
   const disconnects = createListeners<[Error]>();
@@ -62,7 +62,7 @@ afterEach(() => {
 
 const broken = new Error("The tunnel broke.");
 
-test("a request that can be repeated outlives its connection", async () => {
+test("a safe request is retried on the next connection", async () => {
   const states: string[] = [];
   transport.subscribeConnectionState(() => states.push(transport.getConnectionState()));
   first.transport.fetch.mockRejectedValue(broken);
@@ -77,7 +77,7 @@ test("a request that can be repeated outlives its connection", async () => {
   expect(states).toEqual(["reconnecting", "connected"]);
 });
 
-test("a request with an effect is not sent twice", async () => {
+test("a request with side effects is not sent twice", async () => {
   first.transport.fetch.mockRejectedValue(broken);
   await expect(transport.fetch("/a", { method: "post" })).rejects.toBe(broken);
   expect(transport.getConnectionState()).toBe("reconnecting");
@@ -85,7 +85,7 @@ test("a request with an effect is not sent twice", async () => {
   expect(second.transport.fetch).not.toHaveBeenCalled();
 });
 
-test("a cancelled request says nothing about the connection", async () => {
+test("a cancelled request does not invalidate the connection", async () => {
   first.transport.fetch.mockRejectedValue(abortError());
   await expect(transport.fetch("/a")).rejects.toMatchObject({ name: "AbortError" });
   await expect(transport.controlHubFetch("/a")).rejects.toMatchObject({ name: "AbortError" });
@@ -95,7 +95,7 @@ test("a cancelled request says nothing about the connection", async () => {
 test.each<[string, () => void]>([
   ["answers 503", () => first.transport.fetch.mockResolvedValue(new Response("", { status: 503 }))],
   ["never answers", () => first.transport.fetch.mockReturnValue(new Promise(() => undefined))],
-])("a machine that %s to a heartbeat is dialled again", async (_, arrange) => {
+])("a machine that %s to a heartbeat is redialled", async (_, arrange) => {
   await vi.advanceTimersByTimeAsync(15_000);
   expect(first.transport.fetch).toHaveBeenCalledExactlyOnceWith(
     "/v1/system/health",
@@ -112,7 +112,7 @@ test.each<[string, () => void]>([
   expect(transport.getConnectionState()).toBe("connected");
 });
 
-test("dialling slows down until it pauses", async () => {
+test("redialling backs off until the circuit opens", async () => {
   connect.mockRejectedValue(new Error("Nobody there."));
   first.disconnects.emit(broken);
   const waiting = transport.fetch("/a");
@@ -128,7 +128,7 @@ test("dialling slows down until it pauses", async () => {
   ]);
 });
 
-test("updates come from whichever connection is there", async () => {
+test("updates come from whichever connection is current", async () => {
   const updates = await transport.syncUpdates.create({} as never);
   const [onUpdate, onReconnect] = [vi.fn(), vi.fn()];
   updates?.onUpdate(onUpdate);
@@ -151,7 +151,7 @@ test("updates come from whichever connection is there", async () => {
   expect(second.inner.stop).toHaveBeenCalledOnce();
 });
 
-test("closing ends the connection, also one that comes late", async () => {
+test("closing ends the connection, even one that opens afterwards", async () => {
   first.disconnects.emit(broken);
   const waiting = transport.fetch("/a");
   await vi.advanceTimersByTimeAsync(1000);

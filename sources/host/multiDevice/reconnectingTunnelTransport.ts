@@ -12,7 +12,7 @@ import { TUNNEL_CLOSED, type TunnelTransport } from "./tunnelTransport";
 const DEFAULT_HEARTBEAT_MS = 15_000;
 const SHORTEST_HEARTBEAT_MS = 5000;
 const CONNECTION_LIMIT_MS = 25_000;
-/** Sending one of these twice does no harm. */
+/** Requests with these methods are safe to retry. */
 const REPLAY_SAFE_METHODS = ["GET", "HEAD", "OPTIONS"];
 
 export interface TunnelConnection {
@@ -34,7 +34,7 @@ export interface ReconnectingTunnelTransport extends TunnelTransport {
   subscribeConnectionState(listener: () => void): () => void;
 }
 
-/** Replaces a broken tunnel by a new one, while callers keep this one transport. */
+/** Returns a stable transport that replaces its underlying tunnel whenever that breaks. */
 export function createReconnectingTunnelTransport(
   options: ReconnectingTunnelOptions,
 ): ReconnectingTunnelTransport {
@@ -58,7 +58,7 @@ export function createReconnectingTunnelTransport(
     changes.emit();
   }
 
-  /** Lets go of the current connection. */
+  /** Closes and forgets the current connection. */
   function drop(): void {
     const connection = current;
     current = null;
@@ -118,7 +118,7 @@ export function createReconnectingTunnelTransport(
     );
   }
 
-  /** A failure counts against the connection, unless the caller cancelled. */
+  /** An error invalidates the connection, unless the caller aborted the request. */
   async function sendOver(
     connection: TunnelConnection,
     send: (transport: TunnelTransport) => Promise<Response>,
@@ -135,17 +135,17 @@ export function createReconnectingTunnelTransport(
     const connection = current;
     if (isHeartbeatInFlight || closed || !connection) return;
     isHeartbeatInFlight = true;
-    // A tunnel that has gone silent fails no request by itself.
+    // The heartbeat needs its own timeout: on a silent tunnel, requests just hang.
     const { signal, release } = linkAbort([], {
       milliseconds: heartbeatMs,
       reason: () => new Error("The machine tunnel health check was not answered."),
     });
     try {
-      const answering = connection.transport.fetch(heartbeatPath, { signal });
-      const answer = await raceWithSignal(answering, signal);
-      void discardResponseBody(answer);
-      if (!answer.ok) {
-        throw new Error(`Machine tunnel health check returned HTTP ${answer.status}.`);
+      const pending = connection.transport.fetch(heartbeatPath, { signal });
+      const response = await raceWithSignal(pending, signal);
+      void discardResponseBody(response);
+      if (!response.ok) {
+        throw new Error(`Machine tunnel health check returned HTTP ${response.status}.`);
       }
     } catch (error) {
       invalidate(connection, error);

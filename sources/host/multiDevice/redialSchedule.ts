@@ -2,13 +2,13 @@ import { computeReconnectDecision, P2P_RECONNECT_POLICY } from "./reconnectPolic
 
 type Timer = ReturnType<typeof setTimeout>;
 
-/** Dials lost devices again, each after a pause that grows with its consecutive failures. */
+/** Schedules redials of lost devices, with a delay that grows with each consecutive failure. */
 export interface RedialSchedule {
   scheduleRedial(deviceId: string): void;
-  /** Devices whose next attempt is set. */
+  /** The devices that have a redial pending. */
   scheduled(): string[];
   forget(deviceId: string): void;
-  /** The failures count again from zero once the connection has lasted. */
+  /** Resets the device's failure count once the connection has stayed up long enough. */
   connected(deviceId: string): void;
   disconnected(deviceId: string): void;
   close(): void;

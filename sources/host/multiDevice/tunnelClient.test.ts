@@ -23,7 +23,7 @@ const chunk = (id: string, seq: number, text: string, end = false): TunnelFrame 
 
 const lastId = (): string => channel.sent.at(-1)?.id ?? "";
 
-test("a request goes out as its head and the chunks of its body", async () => {
+test("a request is sent as a head frame followed by body chunks", async () => {
   const body = new Uint8Array(65_546).fill(1);
   void client.fetch("/a?b", { method: "PUT", headers: new Headers({ "X-A": "b" }), body });
   await vi.waitFor(() => expect(channel.sent).toHaveLength(4));
@@ -45,7 +45,7 @@ test("a request goes out as its head and the chunks of its body", async () => {
   expect(channel.sent.slice(4)).toMatchObject([{ t: "req", method: "GET", hasBody: false }]);
 });
 
-test("a large body waits for room in the channel and goes out as it was when it was given", async () => {
+test("a large body waits for room in the channel and is unaffected by later changes to its buffer", async () => {
   let makeRoom = (): void => undefined;
   channel.drained = vi
     .fn()
@@ -60,7 +60,7 @@ test("a large body waits for room in the channel and goes out as it was when it 
   await vi.waitFor(() => expect(channel.sent[1]).toMatchObject({ dataB64: btoa("secret") }));
 });
 
-test("interleaved answers reach their callers", async () => {
+test("interleaved responses reach their callers", async () => {
   const first = client.fetch("/1");
   const firstId = lastId();
   const second = client.fetch("/2");
@@ -91,7 +91,7 @@ test("interleaved answers reach their callers", async () => {
 });
 
 test.each([204, 205, 304])(
-  "an answer with status %i has no body and needs no end",
+  "a response with status %i has no body and needs no end frame",
   async (status) => {
     const answering = client.fetch("/a");
     channel.deliver({ t: "res", id: lastId(), status, headers: {} });
@@ -127,14 +127,14 @@ test.each<[string, (id: string) => TunnelFrame[], string]>([
     (id) => [{ t: "chunk", id, seq: 0, dataB64: "?", end: true }],
     "sent an invalid answer",
   ],
-])("a body with a %s chunk fails and is not cut short", async (_, frames, message) => {
+])("a body with a %s chunk fails instead of being truncated", async (_, frames, message) => {
   const answering = client.fetch("/a");
   const id = lastId();
   channel.deliver({ t: "res", id, status: 200, headers: {} }, ...frames(id));
   await expect((await answering).text()).rejects.toThrow(message);
 });
 
-test("cancelling fails the request by name and tells the machine", async () => {
+test("aborting rejects with an AbortError and notifies the machine", async () => {
   const controller = new AbortController();
   const unanswered = client.fetch("/a", { signal: controller.signal });
   const unansweredId = lastId();
@@ -157,7 +157,7 @@ test("cancelling fails the request by name and tells the machine", async () => {
   expect(channel.sent).toHaveLength(4);
 });
 
-test("an exchange in which nothing moves any more fails", async () => {
+test("an idle exchange times out", async () => {
   const answering = client.fetch("/a");
   const id = lastId();
   await vi.advanceTimersByTimeAsync(59_000);
@@ -173,7 +173,7 @@ test("an exchange in which nothing moves any more fails", async () => {
   expect(channel.sent.at(-1)).toEqual({ t: "cancel", id });
 });
 
-test("an event stream stays open while it is quiet, until its reader leaves", async () => {
+test("a quiet event stream stays open until its reader cancels", async () => {
   const opening = client.openEventStream("/hubs/control");
   const id = lastId();
   expect(channel.sent[0]).toMatchObject({ headers: { accept: "text/event-stream" } });
@@ -189,14 +189,14 @@ test("an event stream stays open while it is quiet, until its reader leaves", as
   expect(channel.sent.at(-1)).toEqual({ t: "cancel", id });
 });
 
-test("a channel that refuses a frame fails the request at once", async () => {
+test("a channel that throws on send fails the request at once", async () => {
   channel.send = () => {
     throw new Error("Protected tunnel is closed.");
   };
   await expect(client.fetch("/a")).rejects.toThrow("Protected tunnel is closed.");
 });
 
-test("disposing fails whatever is open and everything later", async () => {
+test("disposing fails all open and future requests", async () => {
   const pending = [client.fetch("/a"), client.fetch("/b")];
   const error = new Error("Tunnel peer changed.");
   client.dispose(error);
@@ -204,10 +204,10 @@ test("disposing fails whatever is open and everything later", async () => {
   for (const fetching of [...pending, client.fetch("/c")]) {
     await expect(fetching).rejects.toBe(error);
   }
-  expect(channel.isHeard).toBe(false);
+  expect(channel.hasListener).toBe(false);
 });
 
-test("a body that is neither text nor bytes is refused", async () => {
+test("a body that is neither a string nor bytes is rejected", async () => {
   await expect(client.fetch("/a", { method: "POST", body: new FormData() })).rejects.toThrow(
     "takes only text or bytes",
   );

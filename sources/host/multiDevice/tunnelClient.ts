@@ -7,22 +7,22 @@ import { chunkBody, parseFrame, serializeFrame, type TunnelFrame } from "./tunne
 export interface TunnelMessageChannel {
   send(message: Uint8Array): void;
   onData(listener: (message: ArrayBuffer | ArrayBufferView) => void): () => void;
-  /** Settles once little enough waits to be sent; null when that is so already. */
+  /** Resolves when the send buffer has room; returns null if it already has. */
   drained?(): Promise<void> | null;
 }
 
-/** The HTTP end of a tunnel. It carries any number of requests at a time. */
+/** An HTTP client that multiplexes any number of requests over a tunnel. */
 export interface TunnelClient {
   fetch(path: string, init?: RequestInit): Promise<Response>;
-  /** The events are the answer's body, which stays open. */
+  /** The response body stays open and carries the events. */
   openEventStream(path: string, init?: RequestInit): Promise<Response>;
-  /** Fails whatever is open, and every later request, with the error. */
+  /** Rejects all open and future requests with `error`. */
   dispose(error: Error): void;
 }
 
 /**
- * Counts on over all clients, and over a reload as it begins with the time: a late frame for an earlier
- * client finds no exchange of a later one.
+ * Shared by all clients, and seeded with the time so that it also grows across reloads. A late
+ * frame for an earlier client therefore cannot match an exchange of a later one.
  */
 let lastExchange = Date.now();
 
@@ -82,7 +82,7 @@ export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient 
     try {
       channel.send(serializeFrame({ t: "cancel", id }));
     } catch {
-      // A channel that is gone has nobody at its end to tell.
+      // The channel is gone, so there is no machine to notify.
     }
   }
 
@@ -102,7 +102,7 @@ export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient 
   };
 }
 
-/** A copy, since the caller may change or wipe its bytes while they wait to be sent. */
+/** Copies the body, because the caller may change or wipe its bytes before they are sent. */
 function readBody(body: RequestInit["body"]): Uint8Array | null {
   if (body === null || body === undefined) return null;
   if (typeof body === "string") return encodeUtf8(body);

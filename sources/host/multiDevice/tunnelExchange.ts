@@ -5,23 +5,23 @@ import { hasNoBody, TunnelResponse } from "./tunnelResponse";
 type Bytes = Uint8Array<ArrayBuffer>;
 
 /**
- * Nothing in the tunnel is sent twice, so a frame that was lost would leave its exchange waiting for
- * ever. One in which nothing has moved for this long has failed.
+ * The tunnel never retransmits, so a lost frame would leave its exchange waiting forever. An
+ * exchange that is idle for this long fails.
  */
 const IDLE_LIMIT_MS = 60_000;
-/** Events may be rare, but servers keep such a stream alive by sending something now and then. */
+/** Longer, because events may be rare; servers do send occasional keep-alives. */
 const EVENT_STREAM_IDLE_LIMIT_MS = 300_000;
 
-/** Chunks that arrive early are held in memory until their turn. */
+/** Limits how many out-of-order chunks are buffered. */
 const MAX_CHUNKS_AHEAD = 1024;
 
-const INVALID_ANSWER = "The machine sent an invalid answer.";
+const INVALID_RESPONSE = "The machine sent an invalid answer.";
 
-/** One request on its way through the tunnel, and the answer that its frames build up. */
+/** One request in flight through the tunnel, and the response assembled from its frames. */
 export interface TunnelExchange {
   readonly response: Promise<Response>;
   readonly isOver: boolean;
-  /** A frame of the request went out. */
+  /** Call after sending a request frame, to restart the idle timer. */
   frameSent(): void;
   receive(frame: TunnelFrame): void;
   fail(error: Error): void;
@@ -29,9 +29,9 @@ export interface TunnelExchange {
 
 export interface TunnelExchangeOptions {
   readonly method: string;
-  /** Has not fired yet. */
+  /** Must not be aborted yet. */
   readonly signal?: AbortSignal | null | undefined;
-  /** No further frame matters; `abandoned` says that the machine does not know it yet. */
+  /** Called when the exchange ends. `abandoned` means that the machine does not know yet. */
   readonly onOver: (abandoned: boolean) => void;
 }
 
@@ -49,7 +49,7 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
     cancel: () => end(true),
   });
 
-  let isAnswered = false;
+  let hasHead = false;
   let isOver = false;
   let nextSeq = 0;
   const earlyChunks = new Map<number, { readonly bytes: Bytes; readonly end: boolean }>();
@@ -86,7 +86,7 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
   }
 
   function complete(): void {
-    if (!isAnswered || earlyChunks.size > 0) {
+    if (!hasHead || earlyChunks.size > 0) {
       fail(new Error("The machine's answer is incomplete."));
       return;
     }
@@ -94,22 +94,22 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
     body.close();
   }
 
-  function takeHead({ status, headers }: Extract<TunnelFrame, { t: "res" }>): void {
-    if (isAnswered || status < 200 || status > 599) throw new Error(INVALID_ANSWER);
-    const answerHeaders = new Headers(headers);
-    isAnswered = true;
-    if (/^text\/event-stream\b/i.test(answerHeaders.get("content-type") ?? "")) {
+  function handleHead({ status, headers }: Extract<TunnelFrame, { t: "res" }>): void {
+    if (hasHead || status < 200 || status > 599) throw new Error(INVALID_RESPONSE);
+    const responseHeaders = new Headers(headers);
+    hasHead = true;
+    if (/^text\/event-stream\b/i.test(responseHeaders.get("content-type") ?? "")) {
       idleLimitMs = EVENT_STREAM_IDLE_LIMIT_MS;
     }
     const isEmpty = hasNoBody(status, method);
-    const answer = new TunnelResponse(status, answerHeaders, isEmpty ? null : bodyStream);
-    resolve(answer as unknown as Response);
+    const tunnelResponse = new TunnelResponse(status, responseHeaders, isEmpty ? null : bodyStream);
+    resolve(tunnelResponse as unknown as Response);
     if (isEmpty) complete();
   }
 
-  function takeChunk({ seq, data, dataB64, end: isLast }: TunnelChunkFrame): void {
+  function handleChunk({ seq, data, dataB64, end: isLast }: TunnelChunkFrame): void {
     const isExpected = Number.isInteger(seq) && seq >= nextSeq && seq <= nextSeq + MAX_CHUNKS_AHEAD;
-    if (!isExpected || earlyChunks.has(seq)) throw new Error(INVALID_ANSWER);
+    if (!isExpected || earlyChunks.has(seq)) throw new Error(INVALID_RESPONSE);
     earlyChunks.set(seq, { bytes: data ? new Uint8Array(data) : readBytes(dataB64), end: isLast });
     for (let chunk = earlyChunks.get(nextSeq); chunk; chunk = earlyChunks.get(nextSeq)) {
       earlyChunks.delete(nextSeq);
@@ -122,13 +122,13 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
     }
   }
 
-  function take(frame: TunnelFrame): void {
+  function handleFrame(frame: TunnelFrame): void {
     switch (frame.t) {
       case "res":
-        takeHead(frame);
+        handleHead(frame);
         break;
       case "chunk":
-        takeChunk(frame);
+        handleChunk(frame);
         break;
       case "sse":
         body.enqueue(readBytes(frame.dataB64));
@@ -154,7 +154,7 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
     receive(frame) {
       if (isOver) return;
       try {
-        take(frame);
+        handleFrame(frame);
       } catch (error) {
         abandon(error as Error);
       }
@@ -166,11 +166,14 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
 
 function readBytes(text: string): Bytes {
   const bytes = decodeBase64(text);
-  if (!bytes) throw new Error(INVALID_ANSWER);
+  if (!bytes) throw new Error(INVALID_RESPONSE);
   return bytes;
 }
 
-/** Callers tell a cancelled request from a broken tunnel by the error's name alone. */
+/**
+ * Converts an abort reason to an AbortError: callers distinguish a cancelled request from a broken
+ * tunnel by the error's name alone.
+ */
 export function cancellation(reason: unknown): Error {
   if (isAbortError(reason)) return reason as Error;
   return abortError(reason instanceof Error ? reason.message : undefined);

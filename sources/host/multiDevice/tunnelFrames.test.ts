@@ -18,12 +18,12 @@ const frames: TunnelFrame[] = [
   { t: "err", id: "1", message: "No." },
 ];
 
-test.each(frames)("a $t frame is read as it was written", (frame) => {
+test.each(frames)("a $t frame survives a round trip", (frame) => {
   expect(parseFrame(serializeFrame(frame))).toEqual(frame);
   expect(parseFrame(JSON.stringify(frame))).toEqual(frame);
 });
 
-test("a frame is written with the keys of its kind alone, in their order", () => {
+test("a frame is serialized with only the keys of its kind, in a fixed order", () => {
   const frame = { end: false, extra: 1, dataB64: "", seq: 0, id: "1", t: "chunk" } as const;
   expect(decodeUtf8(serializeFrame(frame))).toBe(
     '{"t":"chunk","id":"1","seq":0,"dataB64":"","end":false}',
@@ -48,7 +48,7 @@ test.each([
   ["[]", null],
   ["{", null],
   [7, null],
-])("%s is read leniently", (message, frame) => {
+])("%s is parsed leniently", (message, frame) => {
   expect(parseFrame(message)).toEqual(frame);
 });
 
@@ -58,14 +58,14 @@ test.each([
   [[2, 0, 0, 0, 0, 0, 0, 1], null],
   [[2, 0, 0, 0, 0, 0, 0, 0, 97], null],
   [[2, 0], null],
-])("the binary chunk %j is read", (bytes, expected) => {
+])("the binary chunk %j is parsed", (bytes, expected) => {
   const chunk = expected && {
     ...expected,
     t: "chunk",
     dataB64: "",
     data: Uint8Array.from(expected.data),
   };
-  // A view in the middle of a larger buffer, as some platforms hand messages over.
+  // Some platforms deliver a message as a view into the middle of a larger buffer.
   const around = Uint8Array.of(9, ...bytes, 9);
   expect(parseFrame(around.subarray(1, -1))).toEqual(chunk);
 });
@@ -74,7 +74,7 @@ test.each([
   [0, [0]],
   [32_768, [32_768]],
   [32_769, [32_768, 1]],
-])("a body of %i bytes is cut into chunks", (length, pieces) => {
+])("a body of %i bytes is split into chunks", (length, pieces) => {
   const chunks = [...chunkBody("a", new Uint8Array(length).fill(7))];
   expect(chunks.map(({ seq }) => seq)).toEqual(pieces.map((_, index) => index));
   expect(chunks.map(({ end }) => end)).toEqual(

@@ -9,16 +9,16 @@ import { viewBytes } from "./messageBytes";
 
 export { encodeBase64 };
 
-/** The most body bytes that one chunk frame carries. */
+/** The maximum number of body bytes in one chunk frame. */
 export const MAX_BODY_CHUNK_BYTES = 32_768;
-/** First byte of a chunk frame in its binary form. No JSON text begins with it. */
+/** The first byte of a binary chunk frame. JSON never starts with this byte. */
 export const BINARY_CHUNK_MARKER = 2;
 /** Label of the WebRTC data channel that carries the tunnel. */
 export const TUNNEL_CHANNEL_LABEL = "zanvo-p2p";
 
 export type TunnelHeaders = Readonly<Record<string, string>>;
 
-/** One piece of a body. The bytes stand in `dataB64`, or in `data` when the frame came in binary form. */
+/** One piece of a body. The bytes are in `dataB64`, or in `data` for a binary frame. */
 export interface TunnelChunkFrame {
   readonly t: "chunk";
   readonly id: string;
@@ -29,7 +29,7 @@ export interface TunnelChunkFrame {
   readonly data?: Uint8Array<ArrayBuffer>;
 }
 
-/** One message of the HTTP tunnel. All frames of one request, answer or event stream share an `id`. */
+/** One message of the HTTP tunnel. All frames of a request and its response share an `id`. */
 export type TunnelFrame =
   | {
       readonly t: "req";
@@ -37,7 +37,7 @@ export type TunnelFrame =
       readonly method: string;
       readonly path: string;
       readonly headers: TunnelHeaders;
-      /** Chunk frames with the request's body follow. */
+      /** True when chunk frames with the request's body follow. */
       readonly hasBody: boolean;
     }
   | TunnelChunkFrame
@@ -73,7 +73,9 @@ export function serializeFrame(frame: TunnelFrame): Uint8Array<ArrayBuffer> {
   return encodeUtf8(JSON.stringify(Object.fromEntries(keys.map((key) => [key, fields[key]]))));
 }
 
-/** Null for anything that is no frame. Missing and mistyped fields take their defaults. */
+/**
+ * Returns null for anything that is not a frame. Missing and mistyped fields get their defaults.
+ */
 export function parseFrame(message: unknown): TunnelFrame | null {
   const bytes = viewBytes(message);
   if (bytes?.[0] === BINARY_CHUNK_MARKER) return parseBinaryChunk(bytes);
@@ -82,7 +84,7 @@ export function parseFrame(message: unknown): TunnelFrame | null {
   return isRecord(fields) ? readFrame(fields) : null;
 }
 
-/** An empty body is one empty chunk. */
+/** An empty body yields one empty chunk. */
 export function* chunkBody(id: string, body: Uint8Array): Generator<TunnelChunkFrame> {
   let seq = 0;
   let offset = 0;
@@ -94,12 +96,15 @@ export function* chunkBody(id: string, body: Uint8Array): Generator<TunnelChunkF
   } while (offset < body.length);
 }
 
-/** Standard base64. An absent text stands for no bytes, a malformed one gives null. */
+/** Decodes standard base64. A missing string yields no bytes, a malformed one null. */
 export function decodeBase64(text: string | null | undefined): Uint8Array<ArrayBuffer> | null {
   return readBase64(text ?? "");
 }
 
-/** Offsets: 0 marker, 1 flags with "end" in bit 0, 2 seq, 6 length of the id, 8 id, then the data. Big-endian. */
+/**
+ * Layout, big-endian: marker (1 byte), flags with "end" in bit 0 (1), seq (4), id length (2), id,
+ * data.
+ */
 function parseBinaryChunk(bytes: Uint8Array<ArrayBuffer>): TunnelFrame | null {
   if (bytes.length < 8) return null;
   const header = new DataView(bytes.buffer, bytes.byteOffset, 8);

@@ -1,11 +1,11 @@
-/** Any origin will do: it only lets a bare path be parsed. */
+/** Only used to parse a bare path; any origin would do. */
 const PLACEHOLDER_ORIGIN = "http://machine.invalid";
 
 export function asRequest(input: RequestInfo | URL): Request | undefined {
   return typeof input === "object" && "url" in input ? input : undefined;
 }
 
-/** What travels of an address: neither scheme nor host, since the tunnel has one machine at its end. */
+/** Strips the scheme and host from a URL, since a tunnel leads to exactly one machine. */
 export function toTunnelPath(input: RequestInfo | URL): string {
   const address = asRequest(input)?.url ?? String(input);
   if (!/^[a-z][a-z\d+.-]*:\/\//i.test(address)) {
@@ -16,8 +16,8 @@ export function toTunnelPath(input: RequestInfo | URL): string {
 }
 
 /**
- * The path of a control-hub request. It travels in its parsed form, so that the machine cannot read
- * another endpoint out of it than the one that was checked.
+ * Checks a control-hub path against the allow list. Returns the parsed form, so that the machine
+ * cannot interpret it as a different endpoint from the one that was checked.
  */
 export function toControlHubPath(
   input: RequestInfo | URL,

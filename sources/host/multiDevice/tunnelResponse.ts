@@ -3,14 +3,14 @@ import { STATUSES_WITHOUT_BODY } from "@zanvo/zoda/lib/responseBody";
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** These answers end with their head. */
+/** Whether the response consists of its headers only. */
 export function hasNoBody(status: number, method: string): boolean {
   return method.toUpperCase() === "HEAD" || STATUSES_WITHOUT_BODY.includes(status);
 }
 
 /**
- * An HTTP answer whose body is still arriving. The phone's own response class takes no stream, so the
- * tunnel brings this one everywhere. It reads no forms: no server answers with one.
+ * A `Response` with a streaming body. The phone's built-in class does not accept a stream, so the
+ * tunnel uses this one on every platform. It omits `formData`, which no endpoint needs.
  */
 export class TunnelResponse implements Omit<Response, "clone" | "formData"> {
   readonly type = "default";

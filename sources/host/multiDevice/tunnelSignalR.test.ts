@@ -5,7 +5,7 @@ import { createTunnelSignalRConnectionOptions } from "./tunnelSignalR";
 const RECORD_END = "\u001e";
 
 test("a hub connection runs through a tunnel", async () => {
-  let tell = (_message: object): void => undefined;
+  let pushEvent = (_message: object): void => undefined;
   const requests: string[] = [];
   const tunnel = {
     async controlHubFetch(input: unknown, init?: RequestInit) {
@@ -18,14 +18,14 @@ test("a hub connection runs through a tunnel", async () => {
           availableTransports: [{ transport: "ServerSentEvents", transferFormats: ["Text"] }],
         });
       }
-      // The library's handshake; anything else it sends needs no answer.
-      if (String(init?.body).includes("protocol")) tell({});
+      // Only SignalR's handshake needs a reply.
+      if (String(init?.body).includes("protocol")) pushEvent({});
       return new Response();
     },
     async openEventStream() {
       const events = new ReadableStream<Uint8Array>({
         start(controller) {
-          tell = (message) => {
+          pushEvent = (message) => {
             const event = `:keep alive\r\ndata: ${JSON.stringify(message)}${RECORD_END}\r\n\r\n`;
             const bytes = new TextEncoder().encode(event);
             controller.enqueue(bytes.subarray(0, 20));
@@ -49,7 +49,7 @@ test("a hub connection runs through a tunnel", async () => {
   const onEvent = vi.fn();
   connection.on("controlEvent", onEvent);
   await connection.start();
-  tell({ type: 1, target: "controlEvent", arguments: [{ type: "ü" }] });
+  pushEvent({ type: 1, target: "controlEvent", arguments: [{ type: "ü" }] });
   await vi.waitFor(() => expect(onEvent).toHaveBeenCalledWith({ type: "ü" }));
   await connection.send("ping");
   expect(new Set(requests)).toEqual(new Set(["POST Bearer token"]));

@@ -12,7 +12,7 @@ import type { TunnelTransport } from "./tunnelTransport";
 
 type HubTunnel = Pick<TunnelTransport, "controlHubFetch" | "openEventStream">;
 
-/** Lets the realtime control hub's connection run through a tunnel. */
+/** Returns the options that route the control hub's SignalR connection through a tunnel. */
 export function createTunnelSignalRConnectionOptions(
   tunnel: HubTunnel,
 ): ControlHubConnectionOptions {
@@ -39,7 +39,7 @@ class TunnelHttpClient extends HttpClient {
         ? { milliseconds: timeout, reason: () => new Error("The hub did not answer.") }
         : undefined,
     );
-    // The library's signal is no standard one.
+    // SignalR's abort signal is not a standard `AbortSignal`.
     if (abortSignal) abortSignal.onabort = () => limit.abort();
     try {
       const response = await this.tunnel.controlHubFetch(request.url ?? "", {
@@ -59,7 +59,7 @@ class TunnelHttpClient extends HttpClient {
   }
 }
 
-/** Receives by event stream and sends by request. */
+/** A SignalR transport that receives over an event stream and sends with POST requests. */
 export function createTunnelSignalRTransport(
   tunnel: HubTunnel,
   getToken: () => Promise<string>,

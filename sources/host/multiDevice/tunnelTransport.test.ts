@@ -22,7 +22,7 @@ test.each([
   ["http://[broken", "http://[broken"],
   [new URL("http://server"), "/"],
   [new Request("http://server/a?b"), "/a?b"],
-])("%s travels as %s", (input, path) => {
+])("%s is sent as %s", (input, path) => {
   expect(toTunnelPath(input)).toBe(path);
 });
 
@@ -38,7 +38,7 @@ test.each([
   ["//elsewhere/hubs/live", false, false],
   ["/\\elsewhere/hubs/live", false, false],
 ])(
-  "of the control hub, %s is open to requests: %s, to streams: %s",
+  "the control hub path %s is allowed for requests: %s, for streams: %s",
   async (path, fetches, streams) => {
     const channel = createTestTunnelChannel();
     const transport = createTunnelTransportForChannel(channel, { controlHubPath: "/hubs/live/" });
@@ -56,14 +56,14 @@ test.each([
   },
 );
 
-test("a hub path that cannot be read is refused", async () => {
+test("an unparsable hub path is rejected", async () => {
   const transport = createTunnelTransportForChannel(createTestTunnelChannel());
   await expect(transport.controlHubFetch("http://[broken")).rejects.toThrow(
     "Invalid control-hub tunnel path.",
   );
 });
 
-test("a request object gives what the options leave open", async () => {
+test("a Request object supplies whatever the options omit", async () => {
   const channel = createTestTunnelChannel();
   const transport = createTunnelTransportForChannel(channel);
   const request = new Request("http://server/a", {
@@ -95,7 +95,7 @@ test("authorization replaces the caller's headers", async () => {
   expect(authorize).toHaveBeenCalledOnce();
 });
 
-test("closing fails what is open", async () => {
+test("closing fails open requests", async () => {
   const channel = createTestTunnelChannel();
   const transport = createTunnelTransportForChannel(channel);
   const answering = transport.fetch("/a");
@@ -105,7 +105,7 @@ test("closing fails what is open", async () => {
   await expect(transport.fetch("/a")).rejects.toThrow("Tunnel transport closed.");
 });
 
-test("updates are polled for more often while background tasks run", async () => {
+test("updates are polled more often while background tasks run", async () => {
   const updates = await createStandalonePollingSyncUpdates().create({} as never);
   const onReconnect = vi.fn();
   updates?.onReconnect?.(onReconnect);

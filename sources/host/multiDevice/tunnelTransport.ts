@@ -9,25 +9,25 @@ export { toTunnelPath } from "./tunnelPath";
 
 export type TunnelFetch = (input: RequestInfo | URL, init?: RequestInit) => Promise<Response>;
 
-/** HTTP to the one machine at the other end of a tunnel. */
+/** HTTP transport to the machine at the other end of a tunnel. */
 export interface TunnelTransport {
   readonly fetch: TunnelFetch;
-  /** Reaches the control hub and its negotiation, nothing else. */
+  /** Accepts only the control hub's path and its negotiate endpoint. */
   readonly controlHubFetch: TunnelFetch;
-  /** Reaches the control hub alone. */
+  /** Accepts only the control hub's path. */
   readonly openEventStream: TunnelFetch;
   readonly syncUpdates: SyncUpdateTransportFactory;
   close(): void;
 }
 
 export interface TunnelTransportOptions {
-  /** Gives the headers to send in place of the caller's. */
+  /** Returns the headers to send instead of the caller's. */
   readonly authorize?: (
     input: RequestInfo | URL,
     init?: RequestInit,
   ) => Promise<NonNullable<RequestInit["headers"]>>;
   readonly controlHubPath?: string;
-  /** How often updates are polled for while background tasks run. */
+  /** The polling interval for updates while background tasks run. */
   readonly pollingMs?: number;
 }
 
@@ -45,7 +45,7 @@ export function createTunnelTransportForChannel(
   );
 }
 
-/** `getClient` may wait for a machine, or fail when there is none. */
+/** `getClient` may wait for a machine, or reject when there is none. */
 export function createClientTransport(
   getClient: () => Promise<TunnelClient>,
   close: () => void,
@@ -74,7 +74,7 @@ export function createClientTransport(
   };
 }
 
-/** What the caller's options leave open comes from the request object. */
+/** Merges the options over the `Request` object, if one was given. */
 async function readRequest(
   input: RequestInfo | URL,
   init: RequestInit | undefined,

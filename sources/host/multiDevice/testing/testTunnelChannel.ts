@@ -2,34 +2,34 @@ import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import type { TunnelMessageChannel } from "../tunnelClient";
 import { parseFrame, serializeFrame, type TunnelFrame } from "../tunnelFrames";
 
-/** For tests: the machine's end of a channel, played by hand. */
+/** A fake channel on which the test plays the machine's end. */
 export interface TestTunnelChannel extends TunnelMessageChannel {
-  /** What the client has sent. */
+  /** The frames that the client has sent. */
   readonly sent: TunnelFrame[];
   deliver(...frames: readonly TunnelFrame[]): void;
-  /** Answers the latest request. */
+  /** Responds to the latest request. */
   answer(status: number, body?: string, headers?: Readonly<Record<string, string>>): void;
-  readonly isHeard: boolean;
+  readonly hasListener: boolean;
 }
 
 export function createTestTunnelChannel(): TestTunnelChannel {
   const sent: TunnelFrame[] = [];
-  let hear: ((message: Uint8Array<ArrayBuffer>) => void) | undefined;
+  let dataListener: ((message: Uint8Array<ArrayBuffer>) => void) | undefined;
 
   const channel: TestTunnelChannel = {
     sent,
-    get isHeard() {
-      return hear !== undefined;
+    get hasListener() {
+      return dataListener !== undefined;
     },
     send: (message) => void sent.push(parseFrame(message) as TunnelFrame),
     onData(listener) {
-      hear = listener;
+      dataListener = listener;
       return () => {
-        hear = undefined;
+        dataListener = undefined;
       };
     },
     deliver(...frames) {
-      for (const frame of frames) hear?.(serializeFrame(frame));
+      for (const frame of frames) dataListener?.(serializeFrame(frame));
     },
     answer(status, body = "", headers = {}) {
       const id = sent.findLast(({ t }) => t === "req")?.id ?? "";

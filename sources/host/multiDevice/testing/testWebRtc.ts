@@ -1,4 +1,4 @@
-/** For tests: peer connections whose every step is played by hand. */
+/** Fake WebRTC classes whose events the test triggers by hand. */
 export class TestDataChannel {
   readyState = "connecting";
   binaryType = "";
@@ -63,7 +63,7 @@ export class TestPeerConnection {
     this.candidates.push(candidate);
   }
 
-  /** The other device's own channel arrives. */
+  /** Simulates the arrival of the remote peer's data channel. */
   bringChannel(): TestDataChannel {
     const channel = new TestDataChannel();
     this.ondatachannel?.({ channel });
@@ -80,7 +80,7 @@ export class TestPeerConnection {
   }
 }
 
-/** Both description and candidate classes only carry their fields. */
+/** Stands in for both the description and the candidate class, which only hold fields. */
 export class TestDescription {
   constructor(fields: object) {
     Object.assign(this, fields);
