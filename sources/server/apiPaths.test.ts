@@ -76,7 +76,7 @@ test.each([
     () => paths.projectIntelligenceAuthoredSubmissionPath("p", "w", "o", "panel", 3),
     "Unsupported authored submission version",
   ],
-])("a name outside its table is refused before any request: %#", (build, message) => {
+])("an unknown route name throws before any request: %#", (build, message) => {
   expect(build).toThrow(message);
 });
 
@@ -90,11 +90,11 @@ test.each([
   () => paths.projectIntelligenceTaskOutcomePath("p", "w", "done?force=true"),
   () => paths.projectIntelligenceTaskOutcomePath("p", "w", "\\.."),
   () => paths.extensionAssetPrefix(".."),
-])("no id leads to another endpoint: %#", (build) => {
+])("an id cannot redirect to another endpoint: %#", (build) => {
   expect(build).toThrow("The request path is invalid.");
 });
 
-test("file addresses are recognised", () => {
+test("file paths are recognized", () => {
   expect(paths.isFileContentPath(paths.fileContentPath("f1"))).toBe(true);
   expect(paths.isFileContentPath("/v1/filesystem")).toBe(false);
   expect(paths.isFileContentPath({})).toBe(false);

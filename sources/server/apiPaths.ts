@@ -2,7 +2,7 @@ import { lookUp } from "@zanvo/zoda/lib/records";
 import { pathSegment, verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { pathTemplate, requestPath, requestQuery } from "./requestPath";
 
-/** Request paths of the code server that several clients share, so that all spell them alike. */
+/** Builders for the code server's request paths that several clients share. */
 type PathValue = string | number;
 type Query = string | URLSearchParams;
 
@@ -65,7 +65,7 @@ const CONFIGURATION_ITEM_ACTIONS: Readonly<Record<string, string>> = {
   grants: "grants",
 };
 
-/** Project Intelligence ids carry colons, which its routes want as they are. */
+/** Project Intelligence ids contain colons, which its routes need unescaped. */
 export function encodeProjectIntelligencePathSegment(value: unknown): string {
   return pathSegment(String(value)).replaceAll("%3A", ":");
 }
@@ -163,7 +163,7 @@ export function projectIntelligenceExecutionProgressPath(projectId: PathValue): 
   return intelligencePath`/v1/projects/${projectId}/intelligence/execution-progress`;
 }
 
-/** This route and the next take their colons escaped. */
+/** This route and the next need their colons escaped. */
 export function projectIntelligenceTaskOutcomePath(
   projectId: PathValue,
   workItemId: PathValue,

@@ -34,7 +34,7 @@ test.each([
   { text: "GET / HTTP/1.1\nAuthorization : Bearer secret", zoda: null, detail: "" },
   { text: "cookie: session=secret", zoda: null, detail: "" },
   { text: "", zoda: null, detail: "" },
-])("$text is told as “404 Not Found$detail”", ({ text, zoda, detail }) => {
+])("$text is reported as “404 Not Found$detail”", ({ text, zoda, detail }) => {
   const failure = failureOf(text);
   expect(failure).toMatchObject({ name: "HttpResponseError", status: 404, zoda });
   expect(failure.message).toBe(`404 Not Found${detail}`);
@@ -43,7 +43,7 @@ test.each([
   );
 });
 
-test("a status without its text leaves no gap before the detail", () => {
+test("a missing status text leaves no gap before the detail", () => {
   expect(failureOf({ error: "gone" }, { statusText: "" }).message).toBe("404: gone");
 });
 
@@ -60,7 +60,7 @@ test.each([
   },
 );
 
-test("a missing runtime dependency is named only by sound ids", () => {
+test("a missing runtime dependency is reported only with valid ids", () => {
   const dependency = { dependencyId: "git", machineId: "m1", reasonZoda: "not_installed" };
   expect(failureOf(dependency).runtimeDependency).toEqual(dependency);
   expect(failureOf({ ...dependency, reasonZoda: "not installed" }).runtimeDependency).toEqual({

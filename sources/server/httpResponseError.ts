@@ -5,18 +5,18 @@ export const SERVER_BUSY_MESSAGE = "The server is busy. Try again in a moment.";
 const BUSY_CODE = "cell_write_busy";
 const CODE = /^[A-Za-z0-9_.-]{1,80}$/;
 const MAXIMUM_DETAIL = 500;
-/** Error pages and request dumps: nothing that a person should read, and they may hold credentials. */
+/** Matches error pages and request dumps, which are unfit to show and may contain credentials. */
 const UNSAFE_DETAIL =
   /<!doctype\s+html|<html\b|<body\b|developer\s+exception|request\s+headers|\b(?:authorization|cookie)\s*:/i;
 
-/** Something that a machine needs and does not have. */
+/** A dependency that is missing on a machine. */
 export interface HttpRuntimeDependency {
   readonly dependencyId: string;
   readonly machineId: string;
   readonly reasonZoda: string | null;
 }
 
-/** The workspace that already stands where the request wanted one. */
+/** An existing workspace that conflicts with the requested one. */
 export interface WorkspaceConflict {
   readonly projectId: string;
   readonly projectTitle: string;
@@ -26,7 +26,7 @@ export interface WorkspaceConflict {
   readonly requestedCwd: string;
 }
 
-/** A refused request to the code server. The message can be shown to the person as it is. */
+/** A non-2xx response from the code server. The message is safe to show to the user. */
 export class HttpResponseError extends Error {
   override readonly name = "HttpResponseError";
 
@@ -42,27 +42,27 @@ export class HttpResponseError extends Error {
   }
 }
 
-/** What is known of a refused answer once its body has been read. */
+/** A non-2xx response whose body has been read. */
 export interface RefusedAnswer {
   readonly status: number;
   readonly statusText: string;
   readonly text: string;
-  /** The header's value; an empty one still says that the server is busy. */
+  /** The Retry-After header. Even an empty value means that the server is busy. */
   readonly retryAfter: string | null;
 }
 
-export function responseFailure(answer: RefusedAnswer): HttpResponseError {
-  const { status, text } = answer;
+export function responseFailure(response: RefusedAnswer): HttpResponseError {
+  const { status, text } = response;
   const body = jsonObject(text);
   const zoda = code(body?.zoda) ?? code(body?.error);
   const runtimeDependency = runtimeDependencyErrorContext(body);
-  if (status === 503 && (zoda === BUSY_CODE || answer.retryAfter !== null)) {
+  if (status === 503 && (zoda === BUSY_CODE || response.retryAfter !== null)) {
     return new HttpResponseError(status, zoda, SERVER_BUSY_MESSAGE, runtimeDependency);
   }
   return new HttpResponseError(
     status,
     zoda,
-    httpFailureMessage(status, answer.statusText, text),
+    httpFailureMessage(status, response.statusText, text),
     runtimeDependency,
     workspaceConflictContext(body),
   );
@@ -70,13 +70,13 @@ export function responseFailure(answer: RefusedAnswer): HttpResponseError {
 
 /** The status, followed by the body's detail when it has one that is safe to show. */
 export function httpFailureMessage(status: number, statusText: string, bodyText: string): string {
-  // Connections of HTTP/2 and later carry no status text.
+  // HTTP/2 and later have no status text.
   const summary = `${status} ${statusText}`.trimEnd();
   const detail = safeServerErrorDetail(bodyText);
   return detail ? `${summary}: ${detail}` : summary;
 }
 
-/** What an answer's body says about its failure, or "" when that is nothing to show to a person. */
+/** Extracts the error detail from a response body, or "" when it is unfit to show to the user. */
 export function safeServerErrorDetail(text: string): string {
   const body = jsonObject(text);
   for (const value of [body?.error, body?.detail, body?.message]) {

@@ -4,7 +4,7 @@ import { parseExtensibleEnum } from "./publicDto";
 
 const REQUEST_ID = /^req_[0-9a-z]+_[0-9a-z]{1,8}$/;
 
-/** The client over one answer, with what it sent. */
+/** Creates a client with a fixed response, and a spy on what it sends. */
 function clientOver(answer: () => Response = () => Response.json({})) {
   const send = vi.fn(async (_path: string, _options: RequestInit) => answer());
   const sent = () => {
@@ -61,7 +61,7 @@ test.each<[string, string, (api: PublicApi) => Promise<unknown>]>([
   expect(sent().headers.get("X-Zanvo-Request-Id")).toMatch(REQUEST_ID);
 });
 
-test("an id cannot lead to another endpoint", async () => {
+test("an id cannot redirect to another endpoint", async () => {
   const { api } = clientOver();
   await expect(api.getWorkflow("w", "..")).rejects.toThrow("The request path is invalid.");
   await expect(api.runCommand(".", {})).rejects.toThrow("The request path is invalid.");
@@ -86,7 +86,7 @@ test("a save names the revision that it replaces and keeps the caller's key", as
   expect(sent().headers.get("Idempotency-Key")).toMatch(REQUEST_ID);
 });
 
-test("every run is a run of its own, whatever the caller's headers", async () => {
+test("every run gets a new idempotency key, whatever the caller's headers", async () => {
   const { api, sent } = clientOver();
   await api.runWorkflow("w", "k", undefined, {
     headers: { "Idempotency-Key": "mine", "X-Other": "1" },
@@ -107,11 +107,11 @@ test.each([
     answer: () => Response.json({ etag: "own" }, { headers: { ETag: '"7"' } }),
     result: { etag: "own" },
   },
-])("a success gives $result", async ({ answer, result }) => {
+])("a success resolves with $result", async ({ answer, result }) => {
   expect(await clientOver(answer).api.listWorkflows("w")).toEqual(result);
 });
 
-test.each(["[]", "null", "{"])("a success with the body %s is a failure", async (body) => {
+test.each(["[]", "null", "{"])("a success with the body %s rejects", async (body) => {
   await expect(clientOver(() => new Response(body)).api.listWorkflows("w")).rejects.toThrow();
 });
 
@@ -125,21 +125,24 @@ test.each([
     message: "Taken.",
   },
   { body: '{"message":""}', problem: { message: "" }, message: "HTTP 409" },
-])("a refusal with $body says “$message”", async ({ body, problem, message }) => {
-  const headers = { "X-Zanvo-Request-Id": "server-id", ETag: '"8"' };
-  const { api } = clientOver(() => new Response(body, { status: 409, headers }));
-  const failure = await api.listWorkflows("w").catch((error: unknown) => error);
-  expect(failure).toBeInstanceOf(PublicApiError);
-  expect(failure).toMatchObject({
-    status: 409,
-    problem,
-    message,
-    requestId: "server-id",
-    currentEtag: '"8"',
-  });
-});
+])(
+  "an error response with $body has the message “$message”",
+  async ({ body, problem, message }) => {
+    const headers = { "X-Zanvo-Request-Id": "server-id", ETag: '"8"' };
+    const { api } = clientOver(() => new Response(body, { status: 409, headers }));
+    const failure = await api.listWorkflows("w").catch((error: unknown) => error);
+    expect(failure).toBeInstanceOf(PublicApiError);
+    expect(failure).toMatchObject({
+      status: 409,
+      problem,
+      message,
+      requestId: "server-id",
+      currentEtag: '"8"',
+    });
+  },
+);
 
-test("a refusal without an id of its own carries the caller's", async () => {
+test("an error response without a request id gets the caller's", async () => {
   const { api } = clientOver(() => new Response("", { status: 500 }));
   const options = { headers: { "x-zanvo-request-id": "mine" } };
   await expect(api.listWorkflows("w", options)).rejects.toMatchObject({
@@ -148,7 +151,7 @@ test("a refusal without an id of its own carries the caller's", async () => {
   });
 });
 
-test("the JSON client builds the same requests for a sender of its own", async () => {
+test("the JSON client builds the same requests for a custom sender", async () => {
   const send = vi.fn(async (_path: string, _options: RequestInit) => ({ ok: true }));
   const api = createJsonPublicApi(send);
   expect(await api.runCommand("m/1", { command: "ls" })).toEqual({ ok: true });

@@ -1,8 +1,9 @@
+/** The client for the code server's public API: workflows, executions and events. */
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { type PublicDto, parsePublicDto } from "./publicDto";
 import { requestPath, requestQuery } from "./requestPath";
 
-/** Resolves the path against the server and adds the credentials: the client knows neither. */
+/** Must resolve the path against the server and add the credentials: the client knows neither. */
 export type PublicApiFetch = (path: string, options: RequestInit) => Promise<Response>;
 
 export interface WorkflowRunFilter {
@@ -13,14 +14,14 @@ export interface WorkflowRunFilter {
 }
 
 export interface SaveWorkflowOptions extends RequestInit {
-  /** Refuses the save when the server holds another revision. */
+  /** Makes the server refuse the save if its revision differs. */
   readonly expectedRevision?: unknown;
 }
 
 const REQUEST_ID = "X-Zanvo-Request-Id";
 const IDEMPOTENCY_KEY = "Idempotency-Key";
 
-/** A refused request to the public API, with the server's own account of the problem. */
+/** A non-2xx response from the public API, with the server's problem details. */
 export class PublicApiError extends Error {
   override readonly name = "PublicApiError";
 
@@ -28,7 +29,7 @@ export class PublicApiError extends Error {
     readonly status: number,
     readonly problem: PublicDto,
     readonly requestId: string,
-    /** The revision that the server holds, where it tells. */
+    /** The server's current revision, if it sent one. */
     readonly currentEtag: string | null,
   ) {
     super(asText(problem.message) || asText(problem.error) || `HTTP ${status}`);
@@ -37,7 +38,7 @@ export class PublicApiError extends Error {
 
 export type PublicApi = ReturnType<typeof createPublicApi>;
 
-/** Every operation gives the server's object, or nothing for status 204. */
+/** Every operation resolves with the response's JSON object, or undefined for a 204. */
 export function createPublicApi(send: PublicApiFetch) {
   async function request(path: string, options: RequestInit = {}): Promise<PublicDto | undefined> {
     const headers = new Headers(options.headers);
@@ -161,7 +162,7 @@ export function createPublicApi(send: PublicApiFetch) {
     ) =>
       post(`${workflowPath(workspaceId, workflowKey)}/run`, {
         ...options,
-        // Every run is its own: a key kept from the caller would give an earlier run again.
+        // Always use a new key: reusing the caller's would return an earlier run.
         headers: { [IDEMPOTENCY_KEY]: newRequestId() },
         body: JSON.stringify(body),
       }),
@@ -206,9 +207,9 @@ export function createPublicApi(send: PublicApiFetch) {
   };
 }
 
-/** The part of the client that a sender of plain JSON requests can serve; it fails in its own way. */
-export function createJsonPublicApi<Answer>(
-  send: (path: string, options: RequestInit) => Promise<Answer>,
+/** A subset of the client for a sender that parses JSON and raises errors itself. */
+export function createJsonPublicApi<Result>(
+  send: (path: string, options: RequestInit) => Promise<Result>,
 ) {
   return {
     runCommand: async (machineId: string, body: unknown) =>

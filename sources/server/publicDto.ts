@@ -9,8 +9,8 @@ export function parsePublicDto(value: unknown): PublicDto {
 }
 
 /**
- * The server may add values to an enum at any time, so any text passes. `known` only gives the result
- * its type: the values that this client can tell apart.
+ * The server may add enum values at any time, so any string is accepted. `_known` only types the
+ * result with the values that this client recognizes.
  */
 export function parseExtensibleEnum<Known extends string>(
   value: unknown,

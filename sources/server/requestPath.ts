@@ -12,7 +12,9 @@ export function pathTemplate(encode: (value: string | number) => string): PathTe
   return (texts, ...values) => String.raw({ raw: texts }, ...values.map(encode));
 }
 
-/** "?" and the form-encoded parameters. Empty text, 0 and nothing leave a parameter out. */
+/**
+ * Builds a query string with its leading "?". Parameters that are empty, 0 or nullish are omitted.
+ */
 export function requestQuery(
   parameters: Readonly<Record<string, string | number | null | undefined>>,
 ): string {

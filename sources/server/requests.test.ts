@@ -22,14 +22,14 @@ afterEach(() => {
   clearDefaultZanvoZodaHost();
 });
 
-/** Each answer carries the number of its request. */
+/** Each response contains the number of its request. */
 function countRequests() {
   const answer: Mock<Answer> = vi.fn(() => Response.json({ read: answer.mock.calls.length }));
   return answer;
 }
 
-/** Like `countRequests`, but nobody is answered before `release`. */
-function holdAnswers() {
+/** Like `countRequests`, but responses are held until `release`. */
+function holdResponses() {
   const waiting: (() => void)[] = [];
   const answer: Mock<Answer> = vi.fn(async () => {
     const read = answer.mock.calls.length;
@@ -55,7 +55,7 @@ test("a body is sent as JSON unless the caller says otherwise", async () => {
   expect(types).toEqual(["application/json", "text/plain"]);
 });
 
-test("a refused request fails, or is handed back by requestOk", async () => {
+test("a non-2xx response rejects, but requestOk returns it", async () => {
   setTestHost({ answer: () => Response.json({ error: "gone" }, { status: 404 }) });
   await expect(requestJson("/v1/machines")).rejects.toMatchObject({ status: 404, zoda: "gone" });
   await expect(requestOkForIdentity(identity, "/v1/machines")).rejects.toMatchObject({
@@ -70,7 +70,7 @@ test.each([
   { retryAfter: "-1", wait: 1000 },
   { retryAfter: "Wed, 21 Oct 2026 07:28:00 GMT", wait: 1000 },
   { retryAfter: "", wait: 0 },
-])("a busy read with Retry-After “$retryAfter” comes again once, after $wait ms", async (busy) => {
+])("a busy read with Retry-After “$retryAfter” is retried once, after $wait ms", async (busy) => {
   const headers = { "retry-after": busy.retryAfter };
   const answer = vi.fn<Answer>(() => new Response("busy", { status: 503, headers }));
   setTestHost({ answer });
@@ -84,9 +84,9 @@ test.each([
 
 test.each<{ method: string; headers: Record<string, string> }>([
   { method: "POST", headers: { "retry-after": "0" } },
-  // The server did not say when to come back.
+  // The server sent no Retry-After.
   { method: "GET", headers: {} },
-])("a busy $method with the headers $headers does not come again", async ({ method, headers }) => {
+])("a busy $method with the headers $headers is not retried", async ({ method, headers }) => {
   const busy = { error: "cell_write_busy" };
   const answer = vi.fn<Answer>(() => Response.json(busy, { status: 503, headers }));
   setTestHost({ answer });
@@ -106,7 +106,7 @@ test.each<[string, (host: ZanvoZodaHost, answer: Answer) => void]>([
       host.ui = { accountSession: { ...identity, accountId: "account-2" } };
     },
   ],
-])("a busy read does not come again through %s", async (_name, change) => {
+])("a busy read is not retried through %s", async (_name, change) => {
   const headers = { "retry-after": "2" };
   const answer = vi.fn<Answer>(() => new Response("busy", { status: 503, headers }));
   const host = setTestHost({ answer });
@@ -121,8 +121,8 @@ test.each<[string, (host: ZanvoZodaHost, answer: Answer) => void]>([
   expect(answer).toHaveBeenCalledTimes(2);
 });
 
-test("identical reads under way share one request, but never with another account or server", async () => {
-  const { answer, release } = holdAnswers();
+test("identical in-flight reads share one request, but never across accounts or servers", async () => {
+  const { answer, release } = holdResponses();
   const readAs = async (account: { accountId?: string; serverUrl?: string }) => {
     // As on the desktop, where no host has a token of its own.
     setTestHost({ ...account, token: null, answer });
@@ -136,7 +136,7 @@ test("identical reads under way share one request, but never with another accoun
     await readAs({ accountId: "account-2" }),
     await readAs({ serverUrl: "https://other.example" }),
   ];
-  // The account changes while this read still looks for its token.
+  // The account changes while this read is still waiting for its token.
   setTestHost({ accountId: "account-3", token: null, answer });
   const moved = requestJson("/v1/workspaces");
   await readAs({ accountId: "account-2" });
@@ -146,8 +146,8 @@ test("identical reads under way share one request, but never with another accoun
   expect(await moved).toEqual({ read: 2 });
 });
 
-test("a write keeps later readers from the answer that was under way before it", async () => {
-  const { answer, release } = holdAnswers();
+test("a read after a write does not join a request that started before it", async () => {
+  const { answer, release } = holdResponses();
   setTestHost({ answer });
   const before = requestJson("/v1/workspaces");
   const deeper = requestJson("/v1/workspaces/w1");
@@ -166,7 +166,7 @@ test("a write keeps later readers from the answer that was under way before it",
   ]);
 });
 
-test("a settled read is answered from memory until a write touches its group", async () => {
+test("a settled read is served from the cache until a write invalidates its group", async () => {
   const answer = countRequests();
   setTestHost({ answer });
   const read = () => requestJson("/v1/integrations");
@@ -188,7 +188,7 @@ test("a settled read is answered from memory until a write touches its group", a
   ]);
 });
 
-test("an explicit refresh of the models drops the lists that were read before", async () => {
+test("an explicit refresh of the models invalidates the cached lists", async () => {
   const answer = countRequests();
   setTestHost({ answer });
   await requestJson("/v1/llm/models");
@@ -199,8 +199,8 @@ test("an explicit refresh of the models drops the lists that were read before", 
 test.each([
   ["a write", () => requestJson("/v1/integrations/i1", { method: "DELETE" })],
   ["a refresh of the models", () => requestOk("/v1/llm/models?refresh=true")],
-])("what was read beside %s may be older, so it is read again", async (_name, change) => {
-  const { answer, release } = holdAnswers();
+])("a read that overlapped %s may be stale, so it is fetched again", async (_name, change) => {
+  const { answer, release } = holdResponses();
   setTestHost({ answer });
   const read = () => requestJson("/v1/llm/models");
   const underWay = [change(), read()];
@@ -211,7 +211,7 @@ test.each([
   expect(await again).toEqual({ read: 3 });
 });
 
-test("a settled answer keeps its text on the phone, whose response class is another one", async () => {
+test("a cached response keeps its text with the phone's Response class", async () => {
   setTestHost({ answer: () => new Response("Grüße, 世界") });
   await requestOk("/v1/integrations");
   vi.stubGlobal("Response", PhoneResponse);
@@ -220,7 +220,7 @@ test("a settled answer keeps its text on the phone, whose response class is anot
   expect(await answer.text()).toBe("Grüße, 世界");
 });
 
-test("an answer that breaks off is a failure, and like a refusal it is not kept", async () => {
+test("a truncated response rejects and, like an error response, is not cached", async () => {
   const brokenBody = new ReadableStream({
     pull: (controller) => controller.error(new Error("lost")),
   });
@@ -235,8 +235,8 @@ test("an answer that breaks off is a failure, and like a refusal it is not kept"
   expect(await requestJson("/v1/integrations")).toEqual({ read: 3 });
 });
 
-test("identity-bound reads share one request, give copies, and end for each caller alone", async () => {
-  const { answer, release } = holdAnswers();
+test("identity-bound reads share one request, return copies, and abort per caller", async () => {
+  const { answer, release } = holdResponses();
   setTestHost({ answer });
   const leaving = new AbortController();
   const read = (init?: RequestInit) => requestJsonForIdentity(identity, "/v1/projects", init);

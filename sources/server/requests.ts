@@ -1,3 +1,6 @@
+/**
+ * Requests to the code server, with shared and cached reads and one retry when the server is busy.
+ */
 import {
   getDefaultZanvoZodaHost,
   getOptionalDefaultZanvoZodaHost,
@@ -28,14 +31,14 @@ export {
   type WorkspaceConflict,
 } from "./httpResponseError";
 
-/** Lists that many screens ask for at the same moment. */
+/** Lists that many screens request at the same moment. */
 const SHARED_READS =
   /^\/v1\/(?:account\/defaults|integrations|llm\/providers|llm\/models|workspaces|kv)(?:[/?]|$)/;
 
 const DEFAULT_RETRY_MILLISECONDS = 1000;
 const MAXIMUM_RETRY_MILLISECONDS = 10_000;
 
-/** An answer whose body was read once, for all callers that share it. */
+/** A response whose body has been read once, so that callers can share it. */
 interface SettledResponse extends RefusedAnswer {
   readonly ok: boolean;
   readonly contentType: string | null;
@@ -43,24 +46,27 @@ interface SettledResponse extends RefusedAnswer {
 
 const identityReads = createSharedOperations<string, unknown>();
 
-/** Gives the parsed answer, or nothing for status 204. A refused request fails with HttpResponseError. */
+/**
+ * Resolves with the parsed JSON, or undefined for a 204. Rejects with HttpResponseError for a
+ * non-2xx status.
+ */
 export async function requestJson(path: string, init: RequestInit = {}): Promise<unknown> {
   const headers = requestHeaders(init);
   const shared = readSettledBody(path, headers, init) ?? readSharedBody(path, headers, init);
   if (shared) {
-    const answer = await shared;
-    if (!answer.ok) throw responseFailure(answer);
-    return answer.status === 204 ? undefined : JSON.parse(answer.text);
+    const settledResponse = await shared;
+    if (!settledResponse.ok) throw responseFailure(settledResponse);
+    return settledResponse.status === 204 ? undefined : JSON.parse(settledResponse.text);
   }
   const writes = isWrite(path, init);
   if (writes) dropReadsBeforeWrite(path);
   const response = await fetchRetryingBusyRead(path, { ...init, headers });
-  // A read that ran beside the write may have filed what was there before it.
+  // A read that overlapped the write may have cached the old state.
   if (writes && response.ok) invalidateSettledReads(settledGroupsInvalidatedByWrite(path));
-  return readJson(await refuseFailure(response));
+  return readJson(await throwIfFailed(response));
 }
 
-/** Gives the answer whatever its status. */
+/** Resolves with the response, whatever its status. */
 export async function requestOk(path: string, init: RequestInit = {}): Promise<Response> {
   const headers = requestHeaders(init);
   const settled = readSettledBody(path, headers, init);
@@ -74,7 +80,7 @@ export async function requestOk(path: string, init: RequestInit = {}): Promise<R
   return response;
 }
 
-/** Like `requestJson`, but only for the named account and server: see `fetchForIdentity` of the host. */
+/** Like `requestJson`, but bound to one account and server: see the host's `fetchForIdentity`. */
 export async function requestJsonForIdentity(
   identity: RequestIdentity,
   path: string,
@@ -89,7 +95,7 @@ export async function requestJsonForIdentity(
   return structuredClone(await raceAbort(read, init.signal));
 }
 
-/** Gives a successful answer; any other fails with HttpResponseError. */
+/** Resolves with a successful response; rejects with HttpResponseError for any other. */
 export async function requestOkForIdentity(
   identity: RequestIdentity,
   path: string,
@@ -100,7 +106,7 @@ export async function requestOkForIdentity(
     throw new Error("This Zanvo Zoda host does not support identity-bound API requests.");
   }
   const headers = requestHeaders(init);
-  return refuseFailure(await api.fetchForIdentity(identity, path, { ...init, headers }));
+  return throwIfFailed(await api.fetchForIdentity(identity, path, { ...init, headers }));
 }
 
 function requestHeaders(init: RequestInit): Headers {
@@ -113,7 +119,7 @@ function isPlainGet(init: RequestInit): boolean {
   return (init.method ?? "GET").toUpperCase() === "GET" && !init.body;
 }
 
-/** A read that its caller may abort goes out by itself, and so counts as a write here. */
+/** An abortable read is never shared, so it counts as a write here. */
 function isReadRequest(init: RequestInit): boolean {
   return isPlainGet(init) && !init.signal;
 }
@@ -127,7 +133,10 @@ function dropReadsBeforeWrite(path: string): void {
   invalidateSettledReads(settledGroupsInvalidatedByWrite(path));
 }
 
-/** "/v1/workspaces" of every path below it; account and model resources are one level deeper. */
+/**
+ * Maps any path under "/v1/workspaces" to that prefix; account and LLM resources keep one more
+ * segment.
+ */
 function resourceFamily(path: string): string {
   return /^\/v1\/(?:(?:account|llm)\/)?[^/?]+/.exec(path)?.[0] ?? path;
 }
@@ -152,21 +161,24 @@ function readSharedBody(
   return isReadRequest(init) && SHARED_READS.test(path) ? shareRead(path, headers) : null;
 }
 
-/** Hosts may have no token at all, so the server and the account tell their readers apart as well. */
+/**
+ * Shares an in-flight read. A host may have no token, so the key includes the server and account
+ * too.
+ */
 async function shareRead(path: string, headers: Headers): Promise<SettledResponse> {
   const host = getOptionalDefaultZanvoZodaHost();
   const [serverUrl, token] = await Promise.all([
-    textOrNothing(async () => host?.api.getServerUrl()),
-    textOrNothing(async () => host?.auth.getAccessToken()),
+    stringOrEmpty(async () => host?.api.getServerUrl()),
+    stringOrEmpty(async () => host?.auth.getAccessToken()),
   ]);
-  // The read goes out through the host that is the default now: it must be the one just asked.
+  // The request will use the current default host, so start over if that changed while we awaited.
   if (getOptionalDefaultZanvoZodaHost() !== host) return shareRead(path, headers);
   const accountId = host?.ui?.accountSession?.accountId ?? "";
   const reader = JSON.stringify([serverUrl, accountId, token]);
   return coalesceInFlight(reader, path, () => fetchBody(path, headers));
 }
 
-async function textOrNothing(read: () => Promise<string | null | undefined>): Promise<string> {
+async function stringOrEmpty(read: () => Promise<string | null | undefined>): Promise<string> {
   try {
     return (await read()) ?? "";
   } catch {
@@ -180,14 +192,14 @@ async function fetchBody(path: string, headers: Headers): Promise<SettledRespons
     ok: response.ok,
     status: response.status,
     statusText: response.statusText,
-    // A success cut off on its way must fail, or its empty body would be filed as the answer.
+    // A truncated success must reject, or its empty body would be cached as the result.
     text: response.ok ? await response.text() : await failureText(response),
     contentType: response.headers.get("content-type"),
     retryAfter: response.headers.get("retry-after"),
   };
 }
 
-/** A busy server names the time after which a read may come again. It comes again once. */
+/** Retries a GET once after a 503, waiting for the time given in Retry-After. */
 async function fetchRetryingBusyRead(path: string, init: RequestInit): Promise<Response> {
   const host = getOptionalDefaultZanvoZodaHost();
   const scope = currentReadScope();
@@ -198,7 +210,8 @@ async function fetchRetryingBusyRead(path: string, init: RequestInit): Promise<R
   await discardResponseBody(response);
   await delay(busyRetryDelayMs(retryAfter), init.signal);
   if (getOptionalDefaultZanvoZodaHost() !== host || currentReadScope() !== scope) {
-    // Another account's answer is none for whoever asked: the refusal stands, its body is spent.
+    // The account changed while we waited: return the original 503, whose body was already
+    // discarded, instead of retrying as the new account.
     const { status, statusText, headers } = response;
     return new Response(null, { status, statusText, headers });
   }
@@ -211,7 +224,7 @@ function busyRetryDelayMs(retryAfter: string): number {
   return Math.min(known ? seconds * 1000 : DEFAULT_RETRY_MILLISECONDS, MAXIMUM_RETRY_MILLISECONDS);
 }
 
-async function refuseFailure(response: Response): Promise<Response> {
+async function throwIfFailed(response: Response): Promise<Response> {
   if (response.ok) return response;
   throw responseFailure({
     status: response.status,
@@ -237,9 +250,9 @@ async function readJson(response: Response): Promise<unknown> {
 
 function toResponse({ status, statusText, text, contentType }: SettledResponse): Response {
   const hasBody = !STATUSES_WITHOUT_BODY.includes(status);
-  // As text, since the phone's response class reads bytes back as one character each.
+  // Pass a string: the phone's Response class would decode bytes as one character each.
   const response = new Response(hasBody ? text : null, { status, statusText });
-  // A text body brings a type of its own.
+  // A string body sets a default content type, so restore the original.
   if (contentType === null) response.headers.delete("content-type");
   else response.headers.set("content-type", contentType);
   return response;

@@ -14,13 +14,13 @@ test("a Shift request is sent as JSON for the signed-in account", async () => {
   expect(answer.mock.calls[0]?.[1]).toMatchObject({ method: "PUT", body: '{"name":"a"}' });
 });
 
-test("nobody signed in can send one", async () => {
+test("a request is rejected when no account is signed in", async () => {
   setTestHost({ accountId: "" });
   expect(captureShiftIdentity).toThrow("Sign in to open Shift.");
   await expect(shiftRequest("/v1/shift")).rejects.toThrow("Sign in to open Shift.");
 });
 
-test("an answer that arrives after the account changed or its data was cleared is dropped", async () => {
+test("a response that arrives after the account changed or its data was cleared is dropped", async () => {
   const changes = [{ accountEpoch: 1 }, { accountId: "account-2" }, { serverUrl: "https://other" }];
   for (const change of changes) {
     setTestHost({

@@ -1,10 +1,11 @@
+/** Requests for Shift, bound to the account that was signed in when they started. */
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { requestJsonForIdentity } from "./requests";
 
-/** The account that a Shift request must still belong to when its answer arrives. */
+/** The account that a Shift request must still belong to when its response arrives. */
 export interface ShiftRequestIdentity extends RequestIdentity {
-  /** Rises each time the account's data is cleared. Absent where the host has no store. */
+  /** Incremented each time the account's data is cleared. Absent when the host has no store. */
   readonly epoch?: number;
 }
 
@@ -13,7 +14,7 @@ export interface ShiftRequestOptions {
   readonly signal?: AbortSignal;
   /** Sent as JSON. */
   readonly body?: unknown;
-  /** Captured now when left out. */
+  /** Defaults to the current identity. */
   readonly identity?: ShiftRequestIdentity;
 }
 
@@ -28,19 +29,22 @@ export function captureShiftIdentity(): ShiftRequestIdentity {
   };
 }
 
-/** Gives the parsed answer, or nothing for status 204. Another account's answer is never given. */
+/**
+ * Resolves with the parsed JSON, or undefined for a 204. Rejects if the account changed in the
+ * meantime.
+ */
 export async function shiftRequest(
   path: string,
   { method, signal, body, identity = captureShiftIdentity() }: ShiftRequestOptions = {},
 ): Promise<unknown> {
   assertShiftIdentity(identity);
-  const answer = await requestJsonForIdentity(identity, path, {
+  const result = await requestJsonForIdentity(identity, path, {
     method,
     signal,
     body: body === undefined ? undefined : JSON.stringify(body),
   });
   assertShiftIdentity(identity);
-  return answer;
+  return result;
 }
 
 function assertShiftIdentity(identity: ShiftRequestIdentity): void {

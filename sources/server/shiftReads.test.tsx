@@ -24,14 +24,14 @@ const pass = (milliseconds = 0) =>
 function showRead(reader: (signal: AbortSignal) => Promise<string>) {
   const read = vi.fn(reader);
   const screen = renderHook(
-    // The topics are a new list on every display.
+    // The topics array is new on every render.
     ({ key }: { key: string | null }) => useShiftRead(key, read, ["entities"]),
     { initialProps: { key: "board" as string | null } },
   );
   return { ...screen, read };
 }
 
-test("a failure says what the person can do about it", () => {
+test("a failure says what the user can do about it", () => {
   const explain = (status: number, zoda: string | null = null) => {
     const { message, retryable, setup } = shiftReadFailure(new HttpResponseError(status, zoda, ""));
     return [message, retryable, setup];
@@ -52,7 +52,7 @@ test("a failure says what the person can do about it", () => {
   expect(shiftReadFailure(new Error("offline")).message).toBe("Could not read Shift data.");
 });
 
-test("changes on the server in a row lead to one more read", async () => {
+test("a burst of server changes triggers one refetch", async () => {
   let version = 0;
   const { result, read, rerender } = showRead(async () => `v${++version}`);
   expect(result.current).toMatchObject({ data: null, loading: true });
@@ -80,7 +80,7 @@ test("changes on the server in a row lead to one more read", async () => {
   expect(read).toHaveBeenCalledTimes(3);
 });
 
-test("data stays beside a passing failure and leaves with the right to read it", async () => {
+test("data is kept after a transient failure and cleared when access is lost", async () => {
   const answers = [
     "board",
     new HttpResponseError(500, null, ""),
@@ -102,7 +102,7 @@ test("data stays beside a passing failure and leaves with the right to read it",
   expect(result.current).toMatchObject({ data: null, retryable: false });
 });
 
-test("a read that another one replaced changes nothing, even when it fails", async () => {
+test("a superseded read changes nothing, even when it fails", async () => {
   const answers: ((data: string) => void)[] = [];
   const { result, rerender } = showRead(
     (signal) =>
@@ -123,7 +123,7 @@ test("a read that another one replaced changes nothing, even when it fails", asy
   expect(result.current).toMatchObject({ key: "list", data: null, loading: true });
 });
 
-test("a new reader serves from the next read on", async () => {
+test("a new reader is used from the next read on", async () => {
   const { result, rerender } = renderHook(
     ({ filter }) => useShiftRead("board", async () => filter),
     { initialProps: { filter: "all" } },
@@ -137,7 +137,7 @@ test("a new reader serves from the next read on", async () => {
   expect(result.current.data).toBe("mine");
 });
 
-test("only the read of the current key is shown, and none after the screen closed", async () => {
+test("only the current key's read is shown, and none after unmount", async () => {
   const answers: ((data: string) => void)[] = [];
   const signals: AbortSignal[] = [];
   const { result, rerender, unmount, read } = showRead((signal) => {

@@ -8,14 +8,14 @@ import { HttpResponseError } from "./requests";
 
 export interface ShiftReadFailure {
   readonly message: string;
-  /** Trying again can help. */
+  /** True when a retry may succeed. */
   readonly retryable: boolean;
   /** Shift still has to be set up or activated on the server. */
   readonly setup: boolean;
 }
 
 export interface ShiftReadState<Data> {
-  /** The read that the state belongs to. */
+  /** The key of the read that this state belongs to. */
   readonly key: string | null;
   readonly data: Data | null;
   readonly loading: boolean;
@@ -59,8 +59,8 @@ function final(message: string): ShiftReadFailure {
 }
 
 /**
- * Reads Shift data for as long as the screen shows it, and again whenever one of the topics is
- * invalidated or the realtime connection returns. Without a key nothing is read.
+ * Fetches Shift data while the component is mounted, and refetches when one of the topics is
+ * invalidated or the realtime connection returns. A null key fetches nothing.
  */
 export function useShiftRead<Data>(
   key: string | null,
@@ -70,7 +70,7 @@ export function useShiftRead<Data>(
   const [state, setState] = useState<ShiftReadState<Data>>(() => settled<Data>(null, null));
   const latestReader = useRef(reader);
   const startRead = useRef(doNothing);
-  // As text, since a list that is drawn anew with the same topics must not start a new read.
+  // Joined into a string, so that a new array with the same topics does not trigger a refetch.
   const topicNames = topics.join("\n");
 
   useEffect(() => {
@@ -79,13 +79,13 @@ export function useShiftRead<Data>(
 
   useEffect(() => {
     if (key === null) return;
-    let underWay = new AbortController();
+    let inFlight = new AbortController();
     let scheduled: ReturnType<typeof setTimeout> | undefined;
 
     const read = async (): Promise<void> => {
-      underWay.abort();
-      underWay = new AbortController();
-      const { signal } = underWay;
+      inFlight.abort();
+      inFlight = new AbortController();
+      const { signal } = inFlight;
       setState((before) => ({
         ...settled(key, before.key === key ? before.data : null),
         loading: true,
@@ -114,7 +114,7 @@ export function useShiftRead<Data>(
     };
 
     startRead.current = () => void read();
-    const stopHearing = [
+    const unsubscribers = [
       subscribeControlInvalidations(topicNames.split("\n"), readSoon),
       subscribeControlRealtimeConnection((connected) => {
         if (connected) readSoon();
@@ -123,9 +123,9 @@ export function useShiftRead<Data>(
     void read();
     return () => {
       startRead.current = doNothing;
-      for (const stop of stopHearing) stop();
+      for (const stop of unsubscribers) stop();
       clearTimeout(scheduled);
-      underWay.abort();
+      inFlight.abort();
     };
   }, [key, topicNames]);
 
@@ -142,7 +142,7 @@ function settled<Data>(key: string | null, data: Data | null): ShiftReadState<Da
   return { key, data, loading: false, error: null, retryable: true, setup: false };
 }
 
-/** What the account may not read any more must leave the screen too. */
+/** Data that the account can no longer read must also leave the screen. */
 function isNoLongerReadable(failure: unknown): boolean {
   return failure instanceof HttpResponseError && [401, 403, 404].includes(failure.status);
 }

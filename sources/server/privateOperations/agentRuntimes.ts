@@ -1,7 +1,7 @@
 import { requestPath } from "../requestPath";
 import type { PrivateOperationFetch } from "./operation";
 
-export function createPrivateAgentRuntimeOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateAgentRuntimeOperations<Result>(send: PrivateOperationFetch<Result>) {
   return {
     listAgentRuntimes: async (scope: {
       readonly executionEnvironmentId: string;

@@ -1,7 +1,7 @@
 import { requestPath } from "../requestPath";
 import type { PrivateOperationFetch } from "./operation";
 
-export function createPrivateAttachmentOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateAttachmentOperations<Result>(send: PrivateOperationFetch<Result>) {
   return {
     uploadFileAttachment: async (body: BodyInit) =>
       send("/v1/files/upload", { method: "POST", body }),

@@ -1,7 +1,7 @@
 import { requestPath } from "../requestPath";
 import { JSON_CONTENT, type PrivateOperationFetch, withJson } from "./operation";
 
-export function createPrivateAuthorizationOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateAuthorizationOperations<Result>(send: PrivateOperationFetch<Result>) {
   return {
     listAuthorizationGrants: async (signal?: AbortSignal) => send("/v1/authz/grants", { signal }),
     revokeAuthorizationGrant: async (grantId: string, reason?: string | null) =>

@@ -1,7 +1,7 @@
 import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import type { PrivateOperationFetch } from "./operation";
 
-/** An action by its word, or the deletion of a previous backup. */
+/** The name of an action, or a request to delete a previous backup. */
 export type BackupAction = string | { readonly deletePrevious: string };
 
 export function createPrivateBackupOperations<Json, Raw>(

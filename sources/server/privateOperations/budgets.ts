@@ -1,8 +1,8 @@
 import { requestPath } from "../requestPath";
 import { JSON_CONTENT, type PrivateOperationFetch, withJson } from "./operation";
 
-/** Without a project these are the account's own budgets. */
-export function createPrivateBudgetOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+/** Without a project id, these operations apply to the account's own budgets. */
+export function createPrivateBudgetOperations<Result>(send: PrivateOperationFetch<Result>) {
   const budgets = (projectId: string | null | undefined): string =>
     projectId ? requestPath`/v1/projects/${projectId}/settings/budgets` : "/v1/settings/budgets";
 

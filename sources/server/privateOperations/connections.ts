@@ -2,9 +2,9 @@ import { requestPath } from "../requestPath";
 import type { PrivateOperationFetch } from "./operation";
 
 /**
- * Most bodies of this family are values that the transport writes as JSON. `completeConnectionFlow`
- * and `connectMcpServer` give JSON text, which such a transport would encode a second time: they need
- * one that sends text as it is.
+ * Most operations in this family pass a value as the body, which the transport serializes.
+ * `completeConnectionFlow` and `connectMcpServer` pass a JSON string, so they need a transport that
+ * sends it unchanged.
  */
 export interface ConnectionRequestInit {
   readonly method?: "POST" | "PUT" | "DELETE";

@@ -2,9 +2,9 @@ import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "../requestPath";
 import type { PrivateOperationFetch } from "./operation";
 
-export function createPrivateCreditBalanceOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateCreditBalanceOperations<Result>(send: PrivateOperationFetch<Result>) {
   return {
-    /** "read" gives the balance; any other word is an action on it. */
+    /** The action "read" fetches the balance; any other action is posted. */
     requestCreditBalance: async (accountId: string, action: string, signal?: AbortSignal) => {
       const balance = requestPath`/v1/llm/accounts/${accountId}/credit-balance`;
       return action === "read"

@@ -1,7 +1,7 @@
 import { requestPath } from "../requestPath";
 import { JSON_CONTENT, type PrivateOperationFetch, withJson } from "./operation";
 
-export function createPrivateDesktopOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateDesktopOperations<Result>(send: PrivateOperationFetch<Result>) {
   return {
     probeCore: async (signal?: AbortSignal) => send("/v1/system/health", { signal }),
     readQaUpdateStatus: async () => send("/v1/desktop/qa-update/status", { method: "GET" }),

@@ -8,7 +8,7 @@ const identity = { accountId: "account-1", serverUrl: "https://code.example" };
 
 afterEach(clearDefaultZanvoZodaHost);
 
-test("addresses are built without a server", () => {
+test("paths are built without a server", () => {
   const place = { projectId: "p", workspaceId: "w" };
   expect(facade.privateStudioRunVideoAddress("p", "r")).toBe(
     "/v1/projects/p/studio/runs/r/evidence/video",
@@ -18,7 +18,7 @@ test("addresses are built without a server", () => {
   );
 });
 
-test("an operation is bound to its identity, and then takes its own arguments", async () => {
+test("an operation takes its identity first, then its own arguments", async () => {
   const host = setTestHost();
   const send = vi.fn(async () => Response.json({ paused: true }));
   host.api.fetchForIdentity = send;
@@ -39,7 +39,7 @@ test("an operation is bound to its identity, and then takes its own arguments", 
   );
 });
 
-test("connection bodies are written as JSON once", async () => {
+test("connection bodies are serialized exactly once", async () => {
   const bodies: unknown[] = [];
   setTestHost({
     answer: (_path, init) => {
@@ -57,14 +57,14 @@ test("connection bodies are written as JSON once", async () => {
   ]);
 });
 
-test("a refused connection is handed back by one operation and fails the others", async () => {
+test("a non-2xx connection response is returned by one operation and thrown by the others", async () => {
   setTestHost({ answer: () => Response.json({ error: "conflict" }, { status: 409 }) });
   expect((await facade.privateConnectMcpServer("m")).status).toBe(409);
   await expect(facade.privateDeleteConnection("c")).rejects.toMatchObject({ zoda: "conflict" });
   await expect(facade.privateGetConnection("c")).rejects.toMatchObject({ zoda: "conflict" });
 });
 
-test("a grant is not given for an account that was left", async () => {
+test("a grant is not sent for an account that is no longer active", async () => {
   const answer = vi.fn(() => Response.json({}));
   setTestHost({ answer });
   const before = captureShiftIdentity();

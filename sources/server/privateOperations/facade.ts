@@ -42,9 +42,9 @@ import {
 } from "./transports";
 
 /**
- * The one surface of the private operations. An operation takes first whom or what it is bound to, an
- * identity, an owner or a server's address, and then its own arguments. See each family for its paths,
- * and the transports for what a caller receives and how a request fails.
+ * The entry point for all private operations. An operation's first argument is what it is bound to,
+ * if anything (an identity, an owner or a server URL); its own arguments follow. See each family's
+ * module for its paths, and `transports.ts` for results and errors.
  */
 
 type Operation = (...args: never[]) => unknown;
@@ -150,7 +150,7 @@ const desktop = createPrivateDesktopOperations(zanvoZodaFetch);
 export const privateProbeHostCore = desktop.probeCore;
 export const privateReadFileJournal = desktop.readFileJournal;
 
-/** To the signed-in account's server when the address is null. */
+/** A null URL means the signed-in account's server. */
 const desktopAt = boundTo((baseUrl: string | null) =>
   createPrivateDesktopOperations(desktopBaseTransport(baseUrl)),
 );
@@ -203,7 +203,7 @@ export const privateListWorkLanePools = projectWork.listWorkLanePools;
 export const privateResizeWorkLanePool = projectWork.resizeWorkLanePool;
 export const privateInstallWorkLaneWorkflows = projectWork.installWorkLaneWorkflows;
 
-// Budgets: of the account when no project is named, for whoever is signed in without an identity
+// Budgets: the account's without a project id; the signed-in account's without an identity
 
 export function privateGetBudgetSettings(
   projectId?: string | null,
@@ -309,7 +309,7 @@ export const privateSetLineWorkerDraining = lines("setWorkerDraining");
 export const privateGetMachineLineWorker = lines("getMachineWorker");
 export const privateSetMachineLineWorker = lines("setMachineWorker");
 
-// Connections: an answer that arrives after the account changed is dropped
+// Connections: a response that arrives after the account changed is dropped
 
 const shiftConnections = createPrivateConnectionOperations(shiftTransport(), connectionOkTransport);
 export const privateGetConnection = shiftConnections.getConnection;
@@ -354,7 +354,7 @@ function shiftConnectionsOf(identity: ShiftRequestIdentity | null | undefined) {
   return createPrivateConnectionOperations(shiftTransport(identity), connectionOkTransport);
 }
 
-// These three go to whoever is signed in when they are sent
+// These three use whichever account is signed in when they are sent
 
 const connections = createPrivateConnectionOperations(
   connectionJsonTransport,

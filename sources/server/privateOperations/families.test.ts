@@ -20,7 +20,7 @@ interface SentRequest {
   readonly headers?: unknown;
 }
 
-/** Gives the request itself, as text: method, path, body. */
+/** A transport that returns the request as a string: method, path, body. */
 const send = async (path: string, { method = "GET", body }: SentRequest = {}): Promise<string> =>
   [method, path, ...(body === undefined ? [] : [typeof body === "string" ? body : "{…}"])].join(
     " ",
@@ -44,7 +44,7 @@ const qa = createPrivateQaOperations(send);
 const runs = createPrivateStudioRunOperations(send);
 const tools = createPrivateToolsOperations(send);
 
-test("ids are encoded as each family's routes want them", async () => {
+test("ids are encoded as each family's routes require", async () => {
   const requests: [sent: Promise<string> | string, expected: string][] = [
     [
       agentTests.readStudioAgentTest(ref, "t:1"),
@@ -75,7 +75,7 @@ test("ids are encoded as each family's routes want them", async () => {
   for (const [sent, expected] of requests) expect(await sent).toBe(expected);
 });
 
-test("what a caller leaves out changes the request", async () => {
+test("omitted optional arguments change the request", async () => {
   const maps = "/v1/projects/p/workspaces/w/qa/profile-drafts/map-sources";
   const sourceMap = "/v1/projects/p/workspaces/w/intelligence/source-map";
   const place = { projectId: "p", workspaceId: "w" };
@@ -113,7 +113,7 @@ test("what a caller leaves out changes the request", async () => {
   for (const [sent, expected] of requests) expect(await sent).toBe(expected);
 });
 
-test("a backup action goes where its answer can be read", async () => {
+test("each backup action uses the transport that fits its response", async () => {
   const request = { headers: {}, body: "body" };
   expect(await backups.sendBackupAction("settings", request)).toBe(
     "raw PUT /v1/backups/settings body",
@@ -126,7 +126,7 @@ test("a backup action goes where its answer can be read", async () => {
   );
 });
 
-test("connection bodies are values, and theirs alone is the kind", async () => {
+test("connection bodies are values, and a caller cannot override the kind", async () => {
   const bodies: unknown[] = [];
   const { reconnectConnection, bindMcpConnection, createApiKeyConnection } =
     createPrivateConnectionOperations(async (_path, init) => bodies.push(init?.body), sendRaw);
@@ -142,7 +142,7 @@ test("connection bodies are values, and theirs alone is the kind", async () => {
   ]);
 });
 
-test("no id or word from outside reaches another endpoint", async () => {
+test("an untrusted id or action cannot redirect to another endpoint", async () => {
   const place = { projectId: "p", workspaceId: "w" };
   const scenario = { ...place, scenarioId: "s" };
   const withSegment: ((segment: string) => Promise<string>)[] = [

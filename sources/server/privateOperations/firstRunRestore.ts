@@ -2,8 +2,8 @@ import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "../requestPath";
 import type { PrivateOperationFetch } from "./operation";
 
-export function createPrivateFirstRunRestoreOperations<Answer>(
-  send: PrivateOperationFetch<Answer>,
+export function createPrivateFirstRunRestoreOperations<Result>(
+  send: PrivateOperationFetch<Result>,
 ) {
   return {
     probeFirstRunRestore: async (signal?: AbortSignal) =>

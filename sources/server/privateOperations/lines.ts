@@ -2,7 +2,7 @@ import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "../requestPath";
 import { type PrivateOperationFetch, withJson } from "./operation";
 
-export function createPrivateLineOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateLineOperations<Result>(send: PrivateOperationFetch<Result>) {
   const line = (path: string): string => `/api/line/v1${path}`;
   const inProject = (path: string, projectId: string): string =>
     `${line(path)}?projectId=${encodeURIComponent(projectId)}`;

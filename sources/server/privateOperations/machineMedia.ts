@@ -1,7 +1,7 @@
 import { requestPath } from "../requestPath";
 import { type PrivateOperationFetch, withJson } from "./operation";
 
-export function createPrivateMachineMediaOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateMachineMediaOperations<Result>(send: PrivateOperationFetch<Result>) {
   return {
     readComputerTakeover: async (machineId: string) =>
       send(requestPath`/v1/machines/${machineId}/computer/takeover`),

@@ -1,11 +1,11 @@
 /**
- * Carries the requests of a family of private operations. The transport knows the account and the
- * server, and decides whether the family gets the response itself or its parsed JSON.
+ * Sends the requests of a family of private operations. The transport knows the account and the
+ * server, and decides whether the family gets the `Response` or its parsed JSON.
  */
-export type PrivateOperationFetch<Answer, Init = RequestInit> = (
+export type PrivateOperationFetch<Result, Init = RequestInit> = (
   path: string,
   init?: Init,
-) => Promise<Answer>;
+) => Promise<Result>;
 
 export interface ProjectWorkspaceRef {
   readonly projectId: string;

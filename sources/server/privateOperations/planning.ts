@@ -1,7 +1,7 @@
 import { requestPath } from "../requestPath";
 import { type PrivateOperationFetch, withJson } from "./operation";
 
-export function createPrivatePlanningOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivatePlanningOperations<Result>(send: PrivateOperationFetch<Result>) {
   const intelligence = (projectId: string): string =>
     requestPath`/v1/projects/${projectId}/intelligence`;
   const workItem = (projectId: string, workItemId: string): string =>

@@ -1,7 +1,7 @@
 import { requestPath } from "../requestPath";
 import { type PrivateOperationFetch, withJson } from "./operation";
 
-/** A file as the person chose it. */
+/** A file picked by the user. */
 export type TaskAttachmentFile = Blob & { readonly name: string };
 
 export function createPrivateProjectWorkOperations<Json, Raw>(
@@ -35,7 +35,7 @@ export function createPrivateProjectWorkOperations<Json, Raw>(
     downloadTaskAttachment: async (projectId: string, workItemId: string, attachmentId: string) =>
       sendRaw(workItem(projectId, workItemId) + requestPath`/attachments/${attachmentId}/content`),
 
-    /** The query is the text after the "?". */
+    /** `query` is the query string without the leading "?". */
     searchProjectWorkItems: async (projectId: string, query: string, signal?: AbortSignal) =>
       sendJson(
         `${requestPath`/v1/projects/${projectId}/intelligence/work-items/search`}?${query}`,

@@ -11,7 +11,7 @@ export interface QaMapSourcePage {
   readonly query?: string | null;
 }
 
-export function createPrivateQaOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateQaOperations<Result>(send: PrivateOperationFetch<Result>) {
   const workspace = ({ projectId, workspaceId }: ProjectWorkspaceRef): string =>
     requestPath`/v1/projects/${projectId}/workspaces/${workspaceId}`;
   const draft = (ref: ProjectWorkspaceRef, draftId: string): string =>
@@ -47,7 +47,7 @@ export function createPrivateQaOperations<Answer>(send: PrivateOperationFetch<An
       signal?: AbortSignal,
     ) => {
       const query = requestQuery({
-        // As text: a number 0 would count as left out.
+        // Passed as strings, because `requestQuery` omits the number 0.
         offset: String(offset),
         limit: String(limit),
         generationId: expectedGenerationId,

@@ -2,8 +2,8 @@ import { encodeProjectIntelligencePathSegment } from "../apiPaths";
 import { requestPath } from "../requestPath";
 import { type PrivateOperationFetch, type ProjectWorkspaceRef, withJson } from "./operation";
 
-export function createPrivateStudioAgentTestOperations<Answer>(
-  send: PrivateOperationFetch<Answer>,
+export function createPrivateStudioAgentTestOperations<Result>(
+  send: PrivateOperationFetch<Result>,
 ) {
   const agentTests = ({ projectId, workspaceId }: ProjectWorkspaceRef, below = ""): string => {
     const project = encodeProjectIntelligencePathSegment(projectId);

@@ -11,7 +11,7 @@ export interface StudioScenarioRef extends ProjectWorkspaceRef {
   readonly scenarioId: string;
 }
 
-export function createPrivateStudioPromoOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateStudioPromoOperations<Result>(send: PrivateOperationFetch<Result>) {
   const studio = ({ projectId, workspaceId }: ProjectWorkspaceRef): string =>
     requestPath`/v1/projects/${projectId}/workspaces/${workspaceId}/qa/studio`;
   const sendJson = async (
@@ -19,7 +19,7 @@ export function createPrivateStudioPromoOperations<Answer>(send: PrivateOperatio
     path: string,
     body: unknown,
     signal?: AbortSignal,
-  ): Promise<Answer> => send(path, { ...withJson(method, body, signal), headers: JSON_CONTENT });
+  ): Promise<Result> => send(path, { ...withJson(method, body, signal), headers: JSON_CONTENT });
 
   return {
     listStudioPromos: async (ref: ProjectWorkspaceRef, signal?: AbortSignal) =>
@@ -32,7 +32,7 @@ export function createPrivateStudioPromoOperations<Answer>(send: PrivateOperatio
       body: unknown,
       signal?: AbortSignal,
     ) => sendJson("PUT", studio(ref) + requestPath`/promos/${promoId}/scenario`, body, signal),
-    /** The latest revision when none is named. */
+    /** Reads the latest revision unless one is given. */
     readStudioPromoRevision: async (
       ref: ProjectWorkspaceRef,
       promoId: string,
@@ -68,7 +68,7 @@ export function createPrivateStudioPromoOperations<Answer>(send: PrivateOperatio
         signal,
       });
     },
-    /** Both ends belong to the range. */
+    /** Both ends of the range are inclusive. */
     readStudioAssetRange: async (
       ref: ProjectWorkspaceRef,
       assetId: string,

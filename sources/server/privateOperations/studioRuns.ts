@@ -3,14 +3,14 @@ import { encodeProjectIntelligencePathSegment } from "../apiPaths";
 import { requestPath } from "../requestPath";
 import { JSON_CONTENT, type PrivateOperationFetch, withJson } from "./operation";
 
-export function createPrivateStudioRunOperations<Answer>(send: PrivateOperationFetch<Answer>) {
+export function createPrivateStudioRunOperations<Result>(send: PrivateOperationFetch<Result>) {
   const runs = (projectId: string): string =>
     `/v1/projects/${encodeProjectIntelligencePathSegment(projectId)}/studio/runs`;
   const run = (projectId: string, runId: string): string =>
     runs(projectId) + requestPath`/${runId}`;
 
   return {
-    /** The query is empty or begins with "?". */
+    /** `query` must be empty or start with "?". */
     listStudioRuns: async (projectId: string, query: string, signal?: AbortSignal) => {
       if (query && !query.startsWith("?")) throw new Error("The request path is invalid.");
       return send(runs(projectId) + query, { signal });

@@ -1,14 +1,14 @@
 import { requestPath } from "../requestPath";
 import { type PrivateOperationFetch, withJson } from "./operation";
 
-export function createPrivateToolsOperations<Answer>(send: PrivateOperationFetch<Answer>) {
-  /** Asks the Tools host of the machine. */
+export function createPrivateToolsOperations<Result>(send: PrivateOperationFetch<Result>) {
+  /** Makes an RPC call to the machine's Tools host. */
   const call = async (
     machineId: string,
     method: string,
     params: unknown,
     signal?: AbortSignal,
-  ): Promise<Answer> =>
+  ): Promise<Result> =>
     send(
       requestPath`/v1/machines/${machineId}/tools-rpc`,
       withJson("POST", { method, params }, signal),

@@ -10,7 +10,7 @@ const current = (): void => undefined;
 const read = (response: Response, signal = new AbortController().signal, assert = current) =>
   readToolsRequestError(response, signal, assert);
 
-/** A JSON body of exactly so many bytes that names a known code. */
+/** Builds a JSON body of exactly this size with a known error code. */
 function bodyOf(bytes: number): string {
   const start = '{"error":"unknown_view","more":"';
   return `${start}${"x".repeat(bytes - start.length - 2)}"}`;
@@ -25,7 +25,7 @@ function withoutStream(body: string, headers = {}): Response {
   } as unknown as Response;
 }
 
-test("the error names the reason that a short answer gives", async () => {
+test("the error carries the code from a short response", async () => {
   const cases: [response: Response, code: string | null][] = [
     [Response.json({ error: "unknown_view" }), "unknown_view"],
     [Response.json({ error: "constructor" }), null],
@@ -42,7 +42,7 @@ test("the error names the reason that a short answer gives", async () => {
   for (const [response, code] of cases) expect((await read(response)).zoda).toBe(code);
 });
 
-test("messages and catalogue details belong to the code", () => {
+test("messages and catalogue details depend on the code", () => {
   const denied = new ToolsRequestError(403, "permission-denied");
   expect(denied).toMatchObject({ name: "ToolsRequestError", status: 403 });
   expect(denied.message).toContain("Review the command’s permissions in Tools");
@@ -57,7 +57,7 @@ test("messages and catalogue details belong to the code", () => {
   expect(toolsCatalogueFailureDetail(new Error("host_exited"))).toBeNull();
 });
 
-test("a body that does not arrive in time is given up", async () => {
+test("a body that does not arrive in time is abandoned", async () => {
   vi.useFakeTimers();
   try {
     const cancel = vi.fn();
@@ -72,7 +72,7 @@ test("a body that does not arrive in time is given up", async () => {
   }
 });
 
-test("a cancelled request and a stale owner fail in place of the error", async () => {
+test("a cancelled request or a stale owner rejects instead of returning the error", async () => {
   const caller = new AbortController();
   const canceled = read(new Response(new ReadableStream()), caller.signal);
   caller.abort();

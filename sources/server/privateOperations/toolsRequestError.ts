@@ -6,7 +6,7 @@ const MAX_BODY_BYTES = 8192;
 const BODY_MS = 1000;
 
 interface ToolsFailure {
-  /** Left out where the general message says as much. */
+  /** Omitted when the general message is enough. */
   readonly message?: string;
   /** Why the commands of a machine cannot be listed. */
   readonly catalogueDetail?: string;
@@ -62,7 +62,7 @@ export type ToolsErrorCode = keyof typeof TOOLS_FAILURES;
 
 export class ToolsRequestError extends Error {
   override readonly name = "ToolsRequestError";
-  /** 0 when the answer's status is none that HTTP knows. */
+  /** 0 when the response's status is not a valid HTTP status. */
   readonly status: number;
   /** Null for a code that this client does not know. */
   readonly zoda: ToolsErrorCode | null;
@@ -76,8 +76,8 @@ export class ToolsRequestError extends Error {
 }
 
 /**
- * What a refused Tools request fails with. The body that names the reason may be long or slow; then
- * the error comes without it. A cancelled request and a stale owner fail here instead.
+ * Builds the error for a non-2xx Tools response. If the body is too long or too slow, the error has
+ * no code. Rejects instead when the request is cancelled or the owner is stale.
  */
 export async function readToolsRequestError(
   response: Response,
@@ -95,7 +95,7 @@ export async function readToolsRequestError(
   return new ToolsRequestError(response.status, isRecord(body) ? body.error : undefined);
 }
 
-/** Null when the body is too long. Fails when it does not arrive in time. */
+/** Resolves to null when the body is too long; rejects when it does not arrive in time. */
 async function readBoundedBody(response: Response, signal: AbortSignal): Promise<string | null> {
   const wait = linkAbort([signal], {
     milliseconds: BODY_MS,

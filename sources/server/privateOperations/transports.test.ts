@@ -20,7 +20,7 @@ afterEach(() => {
   clearDefaultZanvoZodaHost();
 });
 
-/** An owner that can be made stale, with the host's answer. */
+/** Creates an owner that the test can make stale, on a host that responds with `answer`. */
 function ownerOf(answer: Answer) {
   const work = new AbortController();
   let current = true;
@@ -74,7 +74,7 @@ test("runtimes are read for a current owner only, and never with a body", async 
   expect(answer).not.toHaveBeenCalled();
 });
 
-test("an answer whose owner changes while it is read is dropped", async () => {
+test("a response is dropped when its owner changes while it is being read", async () => {
   for (const transport of [runtimeOwnerTransport, toolsTransport]) {
     const { owner, goStale } = ownerOf(() => {
       const answer = new Response();
@@ -88,7 +88,7 @@ test("an answer whose owner changes while it is read is dropped", async () => {
   }
 });
 
-test("Studio promos hand back any answer, but none of another account", async () => {
+test("Studio promos return a response of any status, but never another account's", async () => {
   const answer = vi.fn<Answer>(() => new Response("busy", { status: 500 }));
   setTestHost({ answer });
   const send = studioPromoTransport(identity);
@@ -129,7 +129,7 @@ test("Tools requests carry one header, and leave no listener behind", async () =
   expect(listeners.map((count) => count())).toEqual([0, 0]);
 });
 
-test("a Tools request that its caller or its owner cancels says so, whatever the answer", async () => {
+test("a Tools request cancelled by its caller or owner rejects as cancelled, whatever the response", async () => {
   const refused = (): Response => Response.json({ error: "unknown_view" }, { status: 404 });
   const caller = new AbortController();
   const { owner } = ownerOf(() => {
@@ -147,7 +147,7 @@ test("a Tools request that its caller or its owner cancels says so, whatever the
   await expect(toolsTransport(ending)("/t")).rejects.toThrow("Tools request canceled.");
 });
 
-test("a budget is read afresh for a named account", async () => {
+test("a budget for a given identity bypasses the cache", async () => {
   const answer = vi.fn<Answer>(() => Response.json({}));
   setTestHost({ answer });
   await budgetTransport(identity)("/v1/settings/budgets", { method: "PUT", body: "{}" });
@@ -155,7 +155,7 @@ test("a budget is read afresh for a named account", async () => {
   expect(answer.mock.calls.map(([, init]) => init.cache)).toEqual(["no-store", undefined]);
 });
 
-test("a local cell is asked without the account, and only the cell itself", async () => {
+test("a local cell is requested without credentials or redirects", async () => {
   const answer = vi.fn<typeof fetch>(async () => new Response("", { status: 409 }));
   vi.stubGlobal("fetch", answer);
   setTestHost();
@@ -175,7 +175,7 @@ test("a local cell is asked without the account, and only the cell itself", asyn
   expect(answer).toHaveBeenCalledOnce();
 });
 
-test("the desktop core is the signed-in server unless an address is given", async () => {
+test("the desktop core is the signed-in server unless a URL is given", async () => {
   const direct = vi.fn<typeof fetch>(async () => new Response("direct"));
   vi.stubGlobal("fetch", direct);
   setTestHost({ answer: () => new Response("signed in") });

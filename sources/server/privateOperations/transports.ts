@@ -9,19 +9,20 @@ import { JSON_CONTENT, type PrivateOperationFetch } from "./operation";
 import { readToolsRequestError, toolsRequestCanceled } from "./toolsRequestError";
 
 /**
- * The ways to a server that the families of private operations are built over. Each says for whom a
- * request is made, and drops an answer that arrives after the account, the server or the host changed.
+ * The transports that the families of private operations are built on. Each decides which account
+ * and server a request goes to; the identity-bound ones drop a response that arrives after those
+ * changed.
  */
 
-/** Whoever asks for the agent runtimes of an execution host. */
+/** The caller that requests an execution host's agent runtimes. */
 export interface RuntimeOwner {
-  /** The default host at the moment the owner was made. */
+  /** The default host at the time the owner was created. */
   readonly host: Pick<ZanvoZodaHost, "api">;
   readonly identity: RequestIdentity;
   readonly executionEnvironmentId: string;
-  /** Fires when the caller cancels, when the owner goes stale and when its work ends. */
+  /** Aborts when the caller cancels, the owner goes stale or its work ends. */
   readonly signal: AbortSignal;
-  /** Fails once the owner is stale. */
+  /** Throws once the owner is stale. */
   assertCurrent(): void;
 }
 
@@ -29,7 +30,7 @@ export type ToolsOwner = Pick<RuntimeOwner, "host" | "identity" | "assertCurrent
   readonly signal?: AbortSignal;
 };
 
-/** Gives the parsed answer. Never sends a body. */
+/** Resolves with the parsed JSON. Never sends a body. */
 export function runtimeOwnerTransport(owner: RuntimeOwner): PrivateOperationFetch<unknown> {
   const assertWanted = (signal?: AbortSignal | null): void => {
     owner.assertCurrent();
@@ -49,13 +50,13 @@ export function runtimeOwnerTransport(owner: RuntimeOwner): PrivateOperationFetc
     if (!response.ok) {
       throw new Error("Runtime information is unavailable on this execution host.");
     }
-    const answer: unknown = await response.json();
+    const result: unknown = await response.json();
     assertWanted();
-    return answer;
+    return result;
   };
 }
 
-/** Gives the response whatever its status. */
+/** Resolves with the response, whatever its status. */
 export function studioPromoTransport(identity: RequestIdentity): PrivateOperationFetch<Response> {
   return async (path, init = {}) => {
     const { api } = getDefaultZanvoZodaHost();
@@ -71,7 +72,10 @@ export function studioPromoTransport(identity: RequestIdentity): PrivateOperatio
   };
 }
 
-/** Gives the parsed answer, or nothing for status 204. A refused request fails with ToolsRequestError. */
+/**
+ * Resolves with the parsed JSON, or undefined for a 204. Rejects with ToolsRequestError for a
+ * non-2xx status.
+ */
 export function toolsTransport(owner: ToolsOwner): PrivateOperationFetch<unknown> {
   return async (path, init = {}) => {
     const { signal, release } = linkAbort([owner.signal, init.signal]);
@@ -94,21 +98,21 @@ export function toolsTransport(owner: ToolsOwner): PrivateOperationFetch<unknown
       if (!response.ok) {
         throw await readToolsRequestError(response, signal, () => owner.assertCurrent());
       }
-      const answer: unknown = response.status === 204 ? undefined : await response.json();
+      const result: unknown = response.status === 204 ? undefined : await response.json();
       assertWanted();
-      return answer;
+      return result;
     } finally {
       release();
     }
   };
 }
 
-/** Gives the parsed answer. A refused request fails with HttpResponseError. */
+/** Resolves with the parsed JSON. Rejects with HttpResponseError for a non-2xx status. */
 export function identityJsonTransport(identity: RequestIdentity): PrivateOperationFetch<unknown> {
   return (path, init) => requestJsonForIdentity(identity, path, init);
 }
 
-/** Gives a successful response. A refused request fails with HttpResponseError. */
+/** Resolves with a successful response. Rejects with HttpResponseError for a non-2xx status. */
 export function identityOkTransport(identity: RequestIdentity): PrivateOperationFetch<Response> {
   return (path, init) => requestOkForIdentity(identity, path, init);
 }
@@ -121,8 +125,8 @@ export function budgetTransport(identity?: RequestIdentity | null): PrivateOpera
 }
 
 /**
- * To a local cell that has no account yet. The answer comes from that very cell, unasked for any
- * credential and from no cache, whatever its status.
+ * Sends to a local cell that has no account yet: no credentials, cache or redirects. Resolves with
+ * the response, whatever its status.
  */
 export function firstRunRestoreTransport(baseUrl: string): PrivateOperationFetch<Response> {
   return async (path, init) =>
@@ -134,24 +138,24 @@ export function firstRunRestoreTransport(baseUrl: string): PrivateOperationFetch
     });
 }
 
-/** Straight to a server that the caller names, without the account's authorization. */
+/** Sends directly to the given server, without the account's authorization. */
 export function directBaseTransport(baseUrl: string): PrivateOperationFetch<Response> {
   return (path, init) => fetch(`${baseUrl}${path}`, init);
 }
 
-/** To the signed-in account's server where no other is named. */
+/** Sends to the given server, or to the signed-in account's when `baseUrl` is null. */
 export function desktopBaseTransport(baseUrl: string | null): PrivateOperationFetch<Response> {
   return baseUrl === null ? zanvoZodaFetch : directBaseTransport(baseUrl);
 }
 
-/** A client of the caller's own that can send requests. */
-export interface SuppliedFetcher<Answer> {
-  fetch(path: string, init: RequestInit): Promise<Answer>;
+/** An HTTP client supplied by the caller. */
+export interface SuppliedFetcher<Result> {
+  fetch(path: string, init: RequestInit): Promise<Result>;
 }
 
-export function suppliedFetcherTransport<Answer>(
-  fetcher: SuppliedFetcher<Answer>,
-): PrivateOperationFetch<Answer> {
+export function suppliedFetcherTransport<Result>(
+  fetcher: SuppliedFetcher<Result>,
+): PrivateOperationFetch<Result> {
   return (path, init = {}) => fetcher.fetch(path, init);
 }
 
@@ -162,7 +166,9 @@ export function shiftTransport(
   return (path, init) => shiftRequest(path, identity ? { ...init, identity } : init);
 }
 
-/** The code server pair sends a body as it is, so it takes only the operations that give text. */
+/**
+ * These two transports send the body unchanged, so use them only for operations that pass a string.
+ */
 export const connectionJsonTransport = requestJson as PrivateOperationFetch<
   unknown,
   ConnectionRequestInit
@@ -172,7 +178,7 @@ export const connectionOkTransport = requestOk as PrivateOperationFetch<
   ConnectionRequestInit
 >;
 
-/** For the operations that only build an address. */
+/** For operations that only build a path. */
 export const pathOnlyTransport: PrivateOperationFetch<never> = async () => {
   throw new Error("This operation sends no request.");
 };
