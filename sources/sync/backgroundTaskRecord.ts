@@ -6,11 +6,11 @@ const STATES = [...ACTIVE_STATES, ...TERMINAL_STATES];
 
 export type BackgroundTaskState = (typeof STATES)[number];
 
-/** Work that runs on the server or on the account's computers apart from any screen. */
+/** Work that runs on the server or on the account's computers, independently of any screen. */
 export interface BackgroundTask {
   readonly id: string;
   readonly kind: string;
-  /** The record that the task works for: of a workflow run, the run. */
+  /** The id of the record behind the task, such as a workflow run. */
   readonly sourceId: string | null;
   readonly parentTaskId: string | null;
   readonly machineId: string | null;
@@ -31,7 +31,7 @@ export interface BackgroundTask {
   readonly startedAt: number | null;
   readonly updatedAt: number;
   readonly finishedAt: number | null;
-  /** Rises with every change that the task's producer makes. */
+  /** Incremented by the task's producer on every change. */
   readonly producerVersion: number;
   readonly producerKind: string | null;
   readonly canRetry: boolean;
@@ -52,7 +52,7 @@ export function backgroundTasksForSession(
   return tasks.filter((task) => task.sessionId === sessionId);
 }
 
-/** Null without the fields that every task has; a wrong value in any other counts as none. */
+/** Returns null if a required field is missing; an invalid optional field counts as absent. */
 export function normalizeBackgroundTask(row: unknown): BackgroundTask | null {
   if (!isRecord(row)) return null;
   const { id, kind, title, createdAt, updatedAt, producerVersion } = row;

@@ -60,14 +60,14 @@ test.each([
   { change: { updatedAt: 50, state: "failed" }, taken: true },
   { change: { updatedAt: 101 }, taken: true },
   { change: { producerVersion: 2, updatedAt: 50 }, taken: true },
-])("a held task changes to $change: $taken", ({ change, taken }) => {
+])("an update with $change replaces the stored task: $taken", ({ change, taken }) => {
   upsert("a");
   const before = getBackgroundTaskSnapshot();
   upsert("a", change);
   expect(getBackgroundTaskSnapshot() !== before).toBe(taken);
 });
 
-test("a list replaces what was held before it was requested, and invalidates the runs that changed", async () => {
+test("a list replaces the tasks stored before its request, and invalidates the changed runs", async () => {
   let answer = (_response: Response): void => undefined;
   const pending = new Promise<Response>((resolve) => {
     answer = resolve;
@@ -101,7 +101,7 @@ test("a list replaces what was held before it was requested, and invalidates the
   ]);
 });
 
-test("a failed list keeps the tasks and says why", async () => {
+test("a failed refresh keeps the tasks and reports the error", async () => {
   setTestHost({ accountId: "account-1", answer: () => new Response("", { status: 503 }) });
   upsert("a");
   await refreshBackgroundTasks();
@@ -126,7 +126,7 @@ test("another account has none of the tasks, and a pending refresh does not run 
   expect(answer).not.toHaveBeenCalled();
 });
 
-/** A host whose responses wait until the test gives them. */
+/** A host whose responses are held until the test releases them. */
 function hostWithHeldResponse() {
   const requested = deferred<void>();
   const response = deferred<Response>();
@@ -172,7 +172,7 @@ test.each([
   expect(heldTasks()).toEqual([]);
 });
 
-test("clearing the account's data empties the list and notifies one step later", async () => {
+test("clearing the account's data empties the list and notifies in a microtask", async () => {
   const host = setTestHost();
   upsert("a");
   await Promise.resolve();

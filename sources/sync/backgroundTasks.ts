@@ -30,30 +30,30 @@ import {
 } from "./backgroundTaskRecord";
 import { readOwnerScopeForAccount, readScopeOwnsAccount } from "./readScopes";
 
-/** Whose tasks are kept. Until an account is named, none are. */
+/** Identifies whose tasks are stored. With a null account, none are. */
 export interface BackgroundTaskScope {
   readonly accountId: string | null;
   readonly runtimeEpoch: number;
 }
 
-/** How far the list can be trusted. */
+/** How fresh and complete the list is. */
 export interface BackgroundTaskObservation {
   readonly ownerScope: ReadOwnerScope;
-  /** "stale" while a list that was read before is being read again. */
+  /** "stale" while a previously loaded list is being refetched. */
   readonly state: "unavailable" | "loading" | "stale" | "ready" | "error";
-  /** When the last list was applied, as ISO text. */
+  /** When the last list was applied, as an ISO timestamp. */
   readonly observedAt: string | null;
-  /** The last list held no invalid row. */
+  /** True when the last list had no invalid rows. */
   readonly complete: boolean;
 }
 
 export interface BackgroundTaskSnapshot {
   readonly scope: BackgroundTaskScope;
-  /** Active ones first, then by their latest change. */
+  /** Active tasks first, then the most recently changed. */
   readonly tasks: readonly BackgroundTask[];
   readonly activeCount: number;
   readonly realtimeConnected: boolean;
-  /** A list is being read and no task is known yet. */
+  /** True while the list is being fetched and no task is known yet. */
   readonly loading: boolean;
   /** Why the last list could not be read. */
   readonly error: string | null;
@@ -65,7 +65,7 @@ const LIST_PATH = "/v1/background-tasks?active=true&recent=true&limit=50";
 const listeners = createListeners<[]>({ throwListenerFailures: true });
 let snapshot = emptySnapshot({ accountId: null, runtimeEpoch: 0 });
 let tasks: TaskMap = new Map();
-/** A refresh that is no longer this one writes nothing. */
+/** A refresh discards its result unless it is still the one stored here. */
 let runningRefresh: Promise<void> | null = null;
 let unsubscribeFromHostStore: (() => void) | undefined;
 
@@ -131,7 +131,7 @@ export function replaceBackgroundTasks(rows: readonly unknown[]): void {
   if (scopeIsSignedIn()) replaceBackgroundTasksFromSnapshot(rows);
 }
 
-/** False when the control event concerns no background task. */
+/** Returns false when the control event is not about a background task. */
 export function applyBackgroundTaskControlEvent(type: string, payload: unknown): boolean {
   const { id } = asRecord(payload);
   if (type === "task.upsert") upsertBackgroundTask(payload);

@@ -1,11 +1,11 @@
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 
-/** Reads that are running now. Those of one reader and path share a single request. */
+/** In-flight reads. Those with the same reader and path share one request. */
 const reads = createSharedOperations<string, unknown>();
 
 const SEPARATOR = "\0";
 
-/** `reader` tells whose answer it is: readers never see each other's. */
+/** `reader` identifies the caller's account, so that results are never shared across accounts. */
 export function coalesceInFlight<Result>(
   reader: string,
   path: string,
@@ -14,7 +14,9 @@ export function coalesceInFlight<Result>(
   return reads.run(`${reader}${SEPARATOR}${path}`, read) as Promise<Result>;
 }
 
-/** Later callers of exactly this path read anew; those already waiting keep their answer. */
+/**
+ * Makes later callers of exactly this path start a new read; those already waiting are unaffected.
+ */
 export function invalidateInFlight(path: string): void {
   for (const key of reads.keys()) {
     if (key.endsWith(`${SEPARATOR}${path}`)) reads.forget(key);

@@ -28,7 +28,7 @@ afterEach(() => {
   clearDefaultZanvoZodaHost();
 });
 
-test("a result lives for the time of the group that asks for it", async () => {
+test("a result is cached for its group's lifetime", async () => {
   const read = (group: SettledReadGroup) => readSettled(group, "/models", count);
   expect(await Promise.all([read("llm"), read("llm")])).toEqual([1, 1]);
   vi.advanceTimersByTime(29_999);
@@ -42,7 +42,7 @@ test("a result lives for the time of the group that asks for it", async () => {
   expect(await read("llm")).toBe(3);
 });
 
-test("failures and refused results are not kept", async () => {
+test("failures and results rejected by shouldCache are not cached", async () => {
   const read = (shouldCache = true) =>
     readSettled("usage", "/usage", count, { shouldCache: () => shouldCache });
   await expect(
@@ -53,7 +53,7 @@ test("failures and refused results are not kept", async () => {
   expect(await read()).toBe(2);
 });
 
-test("a read that was under way when its group was dropped is not filed", async () => {
+test("a read that was in flight when its group was invalidated is not cached", async () => {
   let finish = (_value: number): void => undefined;
   const early = readSettled(
     "usage",
@@ -101,7 +101,7 @@ test.each([
   ["/v1/devices/self/heartbeat", []],
   ["/v1/devices/self/heartbeats", ["account"]],
   ["/v1/workspaces", []],
-])("a write to %s drops %j", (path, groups) => {
+])("a write to %s invalidates %j", (path, groups) => {
   expect(settledGroupsInvalidatedByWrite(path)).toEqual(groups);
 });
 
@@ -116,7 +116,7 @@ test.each([
   [{ topic: "entities", entityType: "provider-models" }, ["llm"]],
   [{ topic: "entities", entityType: "workspace" }, []],
   [{ topic: "budgets" }, []],
-] as const)("the event %j drops %j", async (event, dropped) => {
+] as const)("the event %j invalidates %j", async (event, dropped) => {
   const groups: SettledReadGroup[] = ["llm", "account", "usage", "memory"];
   for (const group of groups) await readSettled(group, group, async () => "before");
   emitControlInvalidation(event);
@@ -126,7 +126,7 @@ test.each([
   expect(left.filter((result) => result !== "before")).toEqual(dropped);
 });
 
-test("an abort ends the wait only, and nobody has to catch what comes after", async () => {
+test("an abort ends only the wait, and a later rejection is not unhandled", async () => {
   const failing = Promise.reject(new Error("late"));
   await expect(raceAbort(failing, AbortSignal.abort("no error"))).rejects.toMatchObject({
     name: "AbortError",

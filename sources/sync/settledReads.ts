@@ -1,3 +1,7 @@
+/**
+ * A short-lived cache of finished GET requests ("settled reads"), invalidated by writes and
+ * realtime events.
+ */
 import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import {
@@ -29,11 +33,13 @@ interface SettledReadEntry {
 const entries = new Map<string, SettledReadEntry>();
 
 export interface SettledReadOptions<Result> {
-  /** False for an answer that only the callers already waiting shall have. */
+  /** Return false to deliver a result to the callers already waiting without caching it. */
   readonly shouldCache?: (result: Result) => boolean;
 }
 
-/** Gives a running or recent read of the same path, server and account again, else starts `read`. */
+/**
+ * Reuses a running or recent read of the same path, server and account; otherwise starts `read`.
+ */
 export function readSettled<Result>(
   group: SettledReadGroup,
   path: string,
@@ -60,7 +66,10 @@ export function readSettled<Result>(
   return operation;
 }
 
-/** Without groups, everything is dropped. Running reads still answer the callers that wait for them. */
+/**
+ * Invalidates the given groups, or all of them. Running reads still resolve for their current
+ * callers.
+ */
 export function invalidateSettledReads(groups?: readonly SettledReadGroup[]): void {
   for (const [key, entry] of entries) {
     if (!groups || groups.includes(entry.group)) entries.delete(key);
@@ -77,7 +86,7 @@ export function settledReadGroup(path: string): SettledReadGroup | null {
   return null;
 }
 
-/** The person asked for the models anew. */
+/** True when the user explicitly requested a refresh of the models. */
 export function isExplicitRefresh(path: string): boolean {
   return /^\/v1\/llm\/models\?(?:.*&)?refresh=true(?:&|$)/.test(path);
 }
@@ -86,7 +95,7 @@ export function settledGroupsInvalidatedByWrite(path: string): SettledReadGroup[
   if (/^\/v1\/(?:integrations|llm|extensions|account\/defaults)(?:[/?]|$)/.test(path)) {
     return ["llm", "account"];
   }
-  // Sent every few seconds and changes nothing that is read here.
+  // The heartbeat is sent every few seconds and changes nothing that is cached here.
   if (/^\/v1\/devices\/self\/heartbeat(?:[/?]|$)/.test(path)) return [];
   if (/^\/v1\/(?:execution-environments|machines|devices)(?:[/?]|$)/.test(path)) {
     return ["account"];
@@ -113,13 +122,13 @@ export function settledGroupsInvalidatedByEvent(
   }
 }
 
-/** An abort ends this caller's wait only: others may share the operation, so it goes on. */
+/** An abort ends only this caller's wait: the operation continues, since others may share it. */
 export async function raceAbort<Result>(
   operation: Promise<Result>,
   signal?: AbortSignal | null,
 ): Promise<Result> {
   const message = "The operation was aborted.";
-  // Nobody may be left to hear the failure of an operation that its caller gave up.
+  // Avoid an unhandled rejection if the operation fails after its only caller has aborted.
   operation.catch(() => undefined);
   throwIfAborted(signal, message);
   return raceWithSignal(operation, signal, message);
