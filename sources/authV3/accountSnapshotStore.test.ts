@@ -11,7 +11,7 @@ const FILE = "account-snapshot-a_b.bin";
 
 beforeEach(() => memoryDocuments.clear());
 
-test("a snapshot comes back for its own profile and key alone", async () => {
+test("a snapshot is readable only with its own profile id and key", async () => {
   await writeAccountSnapshot("a:b", KEY, { sessions: ["ä"] });
   expect([...memoryDocuments.keys()]).toEqual([FILE]);
   expect(await readAccountSnapshot("a:b", KEY)).toEqual({ sessions: ["ä"] });
@@ -21,7 +21,7 @@ test("a snapshot comes back for its own profile and key alone", async () => {
   expect(KEY).toEqual(new Uint8Array(32).fill(7));
 });
 
-test("every write seals anew, and a damaged file reads as none", async () => {
+test("every write uses a new nonce, and a corrupt file reads as null", async () => {
   await writeAccountSnapshot("a:b", KEY, "one");
   const first = memoryDocuments.get(FILE) as Uint8Array;
   await writeAccountSnapshot("a:b", KEY, "one");
@@ -33,7 +33,7 @@ test("every write seals anew, and a damaged file reads as none", async () => {
   }
 });
 
-test("the key may be wiped while the write still waits", async () => {
+test("the caller may wipe its key while the write is pending", async () => {
   const key = KEY.slice();
   const written = writeAccountSnapshot("a:b", key, "one");
   key.fill(0);
@@ -41,7 +41,7 @@ test("the key may be wiped while the write still waits", async () => {
   expect(await readAccountSnapshot("a:b", KEY)).toBe("one");
 });
 
-test("forgetting removes the file and does not mind that there is none", async () => {
+test("forgetting removes the file and tolerates a missing one", async () => {
   await writeAccountSnapshot("a:b", KEY, "one");
   forgetAccountSnapshot("a:b");
   expect(memoryDocuments.size).toBe(0);

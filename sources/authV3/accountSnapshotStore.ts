@@ -1,3 +1,7 @@
+/**
+ * Stores an encrypted snapshot of account state between runs: one file per profile, holding the
+ * nonce and then the ciphertext. The caller owns the 32-byte key.
+ */
 import { concatBytes, decodeUtf8, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
 import {
@@ -10,12 +14,7 @@ import { type DocumentFile, openDocument } from "@zanvo/zoda/platform/documents"
 
 const NONCE_BYTES = 24;
 
-/**
- * What a caller keeps about an account between two runs: one file for each profile, the nonce and
- * then the sealed record. The 32-byte key belongs to the caller.
- *
- * Gives null for whatever cannot be read.
- */
+/** Resolves to null when the snapshot is missing or unreadable. */
 export async function readAccountSnapshot(profileId: string, key: Uint8Array): Promise<unknown> {
   try {
     const file = snapshotFile(profileId);
@@ -40,7 +39,7 @@ export async function writeAccountSnapshot(
   snapshot: unknown,
 ): Promise<void> {
   const plaintext = encodeUtf8(JSON.stringify({ profileId, snapshot }));
-  // The caller may wipe its key while this still waits.
+  // Copy the key, because the caller may wipe its own while we await.
   const ownKey = Uint8Array.from(key);
   try {
     await cryptoReady();
@@ -53,13 +52,13 @@ export async function writeAccountSnapshot(
   }
 }
 
-/** Never fails: removing a profile must not depend on its snapshot. */
+/** Never throws: removing a profile must not depend on its snapshot. */
 export function forgetAccountSnapshot(profileId: string): void {
   try {
     const file = snapshotFile(profileId);
     if (file?.exists()) file.remove();
   } catch {
-    // The file is sealed, so one that stays behind gives nothing away.
+    // The file is encrypted, so leaving it behind reveals nothing.
   }
 }
 

@@ -4,7 +4,7 @@ import { withHandshakeRetry } from "./handshakeRetry";
 const timedOut = new Error("Timed out waiting for the daemon protected-channel handshake.");
 const offline = new Error("The paired machine is offline or could not complete WebRTC rendezvous.");
 
-test("two time-outs are forgiven, the third is the outcome", async () => {
+test("two timeouts are retried, the third is thrown", async () => {
   const attempt = vi.fn().mockRejectedValue(timedOut);
   const sleep = vi.fn(async () => undefined);
   const onRetry = vi.fn();
@@ -20,7 +20,7 @@ test("two time-outs are forgiven, the third is the outcome", async () => {
   ]);
 });
 
-test("a later attempt may succeed, and another failure ends them", async () => {
+test("a retry may succeed, and any other error stops the retries", async () => {
   const sleep = async (): Promise<void> => undefined;
   const attempt = vi.fn().mockRejectedValueOnce(offline).mockResolvedValueOnce("tunnel");
   expect(await withHandshakeRetry(attempt, { sleep })).toBe("tunnel");
@@ -29,7 +29,7 @@ test("a later attempt may succeed, and another failure ends them", async () => {
   expect(attempt).toHaveBeenCalledOnce();
 });
 
-test("a cancelled start-up tries no more", async () => {
+test("a cancelled start-up is not retried", async () => {
   const controller = new AbortController();
   const { signal } = controller;
   const attempt = vi.fn().mockRejectedValue(timedOut);

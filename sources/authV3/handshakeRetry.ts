@@ -16,7 +16,7 @@ export interface HandshakeRetryOptions {
   readonly onRetry?: (retry: number, error: unknown) => void;
 }
 
-/** Tries again after a time-out, which a machine that is just waking up causes. */
+/** Retries after a timeout, which is common when the machine is just waking up. */
 export async function withHandshakeRetry<Result>(
   attempt: (index: number) => Promise<Result>,
   {
@@ -47,7 +47,7 @@ export function isRetryableHandshakeError(error: unknown): boolean {
   );
 }
 
-/** An abort ends the pause with the signal's reason. */
+/** Rejects with the signal's reason when aborted. */
 export function pause(milliseconds: number, signal?: AbortSignal): Promise<void> {
   return delay(milliseconds, signal, STARTUP_CANCELLED);
 }

@@ -11,7 +11,7 @@ import type { NativeAccountSessionAgent } from "./session/sessionAgent";
 import { decodeKey } from "./tunnel/nativeExactPeerTunnelMachine";
 import { type AccountProfileHeader, UnlockedAccountProfile } from "./vault/profileRecords";
 
-/** Answers with what it was asked, twice. */
+/** Responds with two copies of the request body, and echoes the path and token as headers. */
 const echo: Service = {
   async fetch(request) {
     const { pathname, search } = new URL(request.url);
@@ -115,7 +115,7 @@ function openProfile(changes: { transportPreference?: "direct"; unpaired?: boole
   );
 }
 
-/** Authorizes as the account's agent does, over whatever transport it was given. */
+/** A fake session agent that adds authorization and sends over the transport it was given. */
 function createAgent() {
   let send: typeof fetch = fetch;
   return {
@@ -126,7 +126,7 @@ function createAgent() {
   } as unknown as NativeAccountSessionAgent;
 }
 
-test("a phone reaches its computer over WebRTC, and the keys are gone afterwards", async () => {
+test("a phone reaches its computer over WebRTC, and the keys are wiped afterwards", async () => {
   const options = rawTunnelOptions();
   const tunnel = await createNativePairedRawTunnel(options);
   const keys = [
@@ -158,7 +158,7 @@ test("a profile's requests go through the tunnel with its authorization", async 
   tunnel.close();
 });
 
-test("a tampered connection fails in the open", async () => {
+test("a tampered connection reports an error", async () => {
   const onError = vi.fn<(message: string, error?: unknown) => void>();
   const { transport, close } = await createNativePairedRawTunnel({
     ...rawTunnelOptions(),
@@ -194,7 +194,7 @@ test("another computer with the machine's id is refused at once", async () => {
   expect(options.accountContentKey).toEqual(new Uint8Array(32));
 });
 
-test("a computer that wakes up late is found by the next attempt, also without relays", async () => {
+test("a retry finds a computer that wakes up late, even without relays", async () => {
   const onError = vi.fn<(message: string, error?: unknown) => void>();
   hasRelays = false;
   await computer.setOn(false);
@@ -207,7 +207,7 @@ test("a computer that wakes up late is found by the next attempt, also without r
       new Error("The paired machine is offline or could not complete WebRTC rendezvous."),
     );
   };
-  // Not too often: the signaling service takes no handshake that is minutes old.
+  // Poll slowly: the signaling service rejects a handshake that is minutes old.
   await vi.waitFor(hasGivenUp, { timeout: 5000, interval: 200 });
   await computer.setOn(true);
   const { transport, close } = await opening;
@@ -221,7 +221,7 @@ test("a computer that wakes up late is found by the next attempt, also without r
   vi.useRealTimers();
 });
 
-test("a cancelled start-up does not wait for a signaling service that is silent", async () => {
+test("a cancelled start-up does not wait for an unresponsive signaling service", async () => {
   const controller = new AbortController();
   const reason = new Error("Another profile was opened.");
   const onClose = vi.fn();
@@ -244,7 +244,7 @@ test("a cancelled start-up does not wait for a signaling service that is silent"
   await silent.close();
 });
 
-test("bad key material is refused", async () => {
+test("invalid key material is rejected", async () => {
   const options = { ...rawTunnelOptions(), clientExchangePrivateKey: new Uint8Array(31) };
   await expect(createNativePairedRawTunnel(options)).rejects.toThrow(
     "The paired profile has invalid Auth V3 key material.",

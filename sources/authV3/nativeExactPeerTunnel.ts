@@ -1,3 +1,4 @@
+/** Opens the encrypted WebRTC tunnel from a phone to the computer that it is paired with. */
 import {
   fetchPairedIceServers,
   type IceServer,
@@ -36,10 +37,10 @@ import type { UnlockedAccountProfile } from "./vault/profileRecords";
 import { deriveX25519PublicKey } from "./x25519";
 
 const KEY_BYTES = 32;
-/** The first instant of the year 2100: a pairing lasts until one side ends it. */
+/** 1 January 2100, in effect never: a pairing lasts until one side ends it. */
 const PAIRED_BINDING_EXPIRY_MS = 4_102_444_800_000;
 
-/** Each of 32 bytes. */
+/** Each key is 32 bytes long. */
 interface TunnelKeys {
   readonly accountContentKey: Uint8Array;
   readonly clientExchangePrivateKey: Uint8Array;
@@ -54,23 +55,25 @@ interface TunnelEnds {
 }
 
 interface StartupOptions {
-  /** Ends the start-up. A tunnel that is open ends by its `close`. */
+  /** Cancels the start-up only. To end an open tunnel, call its `close`. */
   readonly signal?: AbortSignal | undefined;
   readonly onError?: ReportError | undefined;
 }
 
-/** The keys are the tunnel's from here on, which wipes them: pass copies of those still needed. */
+/**
+ * The tunnel takes ownership of the keys and wipes them: pass copies of any that are still needed.
+ */
 export interface PairedRawTunnelOptions extends TunnelKeys, TunnelEnds, StartupOptions {}
 
 export interface PairedRawTunnel {
-  /** Sends exactly what it is given, without the account's authorization. */
+  /** Sends requests unchanged, without the account's authorization. */
   readonly transport: TunnelTransport;
   close(): void;
 }
 
 export interface ExactPeerTunnelOptions extends StartupOptions {
   readonly profile: UnlockedAccountProfile;
-  /** Of the same profile. All its requests go through the tunnel afterwards. */
+  /** The agent of `profile`. Once the tunnel is open, all its requests go through it. */
   readonly agent: NativeAccountSessionAgent;
   readonly machineId: string;
 }
@@ -81,7 +84,7 @@ export interface ExactPeerTunnel {
   close(): void;
 }
 
-/** The tunnel of an open phone profile to the computer it is paired with. */
+/** Opens the tunnel for an unlocked phone profile. */
 export async function createNativeExactPeerTunnel(
   options: ExactPeerTunnelOptions,
 ): Promise<ExactPeerTunnel> {
@@ -119,7 +122,7 @@ export async function createNativeExactPeerTunnel(
   return { transport: { ...transport, fetch }, close };
 }
 
-/** The tunnel from bare keys, as a phone has them before it has a profile. */
+/** Opens the tunnel from raw keys, for a phone that has no profile yet. */
 export async function createNativePairedRawTunnel(
   options: PairedRawTunnelOptions,
 ): Promise<PairedRawTunnel> {
@@ -169,7 +172,7 @@ async function attemptTunnel(
   report: ReportError,
   signal: AbortSignal | undefined,
 ): Promise<PairedRawTunnel> {
-  /** What the tunnel consists of so far, the latest part first. */
+  /** Cleanup functions for the parts built so far, newest first. */
   const parts: (() => void)[] = [];
   const close = (): void => {
     for (const closePart of parts.splice(0)) closePart();
@@ -241,7 +244,7 @@ async function joinMesh(
   } catch (error) {
     report("TURN credentials unavailable; trying direct WebRTC", error);
   }
-  // A cancelled start-up has wiped its keys by now.
+  // If the start-up was cancelled, its keys have already been wiped.
   throwIfAborted(signal, STARTUP_CANCELLED);
   return createPeerMesh({
     deviceId: clientDeviceId,

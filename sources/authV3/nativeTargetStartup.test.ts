@@ -27,7 +27,7 @@ const answers = (...statuses: number[]) =>
     return new Response(null, { status });
   });
 
-/** Ends only with its signal, as a request to a port that drops everything. */
+/** Settles only when aborted, like a request to a port that drops all packets. */
 const silence = vi.fn(
   (_address: string, init?: RequestInit) =>
     new Promise<Response>((_resolve, reject) => {
@@ -53,11 +53,11 @@ test.each<[boolean, Partial<AccountProfileHeader>]>([
   [false, { serverUrl: "127.0.0.1" }],
   [false, { transportPreference: "auto" }],
   [false, { pairedMachine: { machineId: "machine" } }],
-])("is an account of the phone itself: %s for %j", (isOnPhone, change) => {
+])("detects an on-phone profile: %s for %j", (isOnPhone, change) => {
   expect(isOnPhoneTargetProfile(profile("one", change))).toBe(isOnPhone);
 });
 
-test("only an account of the phone itself fails because its target stopped", () => {
+test("a failure is attributed to a stopped target only for an on-phone profile", () => {
   const failure = new TypeError("Network request failed");
   expect(isStoppedOnPhoneTargetFailure(failure, profile("one"))).toBe(true);
   expect(isStoppedOnPhoneTargetFailure(failure, null)).toBe(false);
@@ -65,7 +65,7 @@ test("only an account of the phone itself fails because its target stopped", () 
 });
 
 describe("waiting for the target", () => {
-  test("asks again until it answers with success", async () => {
+  test("polls until the health check succeeds", async () => {
     const fetchImpl = answers(0, 503, 503, 200);
     const ready = waitForOnPhoneTargetReady({ fetchImpl });
     await vi.advanceTimersByTimeAsync(599);
@@ -77,7 +77,7 @@ describe("waiting for the target", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test("gives up after its time and ends the request", async () => {
+  test("times out and aborts the request", async () => {
     const ready = waitForOnPhoneTargetReady({ fetchImpl: silence });
     const refused = expect(ready).rejects.toThrow(OnPhoneTargetNotReadyError);
     await vi.advanceTimersByTimeAsync(4999);
@@ -88,14 +88,14 @@ describe("waiting for the target", () => {
     expect(silence).toHaveBeenCalledTimes(1);
   });
 
-  test("a new account waits for it too, and a cancelled one hears nothing", async () => {
-    const heard: string[] = [];
+  test("account creation waits for it too, and calls no listener when cancelled", async () => {
+    const notified: string[] = [];
     const prepare = (fetchImpl: typeof silence, signal?: AbortSignal) =>
       prepareOnPhoneAccountCreation({
         fetchImpl,
         signal,
-        onReady: () => heard.push("ready"),
-        onNotReady: () => heard.push("not ready"),
+        onReady: () => notified.push("ready"),
+        onNotReady: () => notified.push("not ready"),
       });
     expect(await prepare(answers(200))).toBe("ready");
     const late = prepare(silence);
@@ -105,11 +105,11 @@ describe("waiting for the target", () => {
     const cancelled = prepare(silence, cancellation.signal);
     cancellation.abort();
     expect(await cancelled).toBe("cancelled");
-    expect(heard).toEqual(["ready", "not ready"]);
+    expect(notified).toEqual(["ready", "not ready"]);
   });
 });
 
-describe("coming back from the companion app", () => {
+describe("returning from the companion app", () => {
   const unlocked = {} as UnlockedAccountProfile;
   const unlock = vi.fn(async (_profile: AccountProfileHeader) => unlocked);
   const elsewhere = profile("elsewhere", { serverUrl: "https://zanvo.example" });
@@ -132,7 +132,7 @@ describe("coming back from the companion app", () => {
     unlock.mockClear();
   });
 
-  test("opens the one account of the phone, or the preferred one", async () => {
+  test("unlocks the only on-phone account, or the preferred one", async () => {
     const profiles = [elsewhere, first];
     expect(await complete(profiles)).toEqual({
       kind: "unlocked",
@@ -146,7 +146,7 @@ describe("coming back from the companion app", () => {
     });
   });
 
-  test("opens nothing where the person has to choose or to type", async () => {
+  test("unlocks nothing when the user has to choose an account or enter a PIN", async () => {
     const both = { kind: "selection-required", localProfiles: [first, second] };
     expect(await complete([first, second])).toMatchObject(both);
     expect(await complete([first, second], { preferredProfileId: "gone" })).toMatchObject(both);
@@ -161,7 +161,7 @@ describe("coming back from the companion app", () => {
     expect(unlock).not.toHaveBeenCalled();
   });
 
-  test("asks the target once and leaves the vault's failures as they are", async () => {
+  test("checks the target once and passes vault errors through unchanged", async () => {
     const fetchImpl = answers(503, 200);
     await expect(complete([first], { fetchImpl })).rejects.toThrow(OnPhoneTargetNotReadyError);
     expect(fetchImpl).toHaveBeenCalledTimes(1);
@@ -170,7 +170,7 @@ describe("coming back from the companion app", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test("hands back a profile that opened after the person had given up", async () => {
+  test("hands back a profile that was unlocked after the user cancelled", async () => {
     const cancellation = new AbortController();
     unlock.mockImplementationOnce(async () => {
       cancellation.abort();
@@ -185,7 +185,7 @@ describe("coming back from the companion app", () => {
   });
 });
 
-test("a runtime that nobody waits for any more is disposed, and its failure dropped", async () => {
+test("a runtime from a stale attempt is disposed, and a stale error is dropped", async () => {
   const attempt = async (isCurrent: boolean, createRuntime: () => Promise<string>) => {
     const events: string[] = [];
     await runNativeRuntimeStartupAttempt({
@@ -204,7 +204,7 @@ test("a runtime that nobody waits for any more is disposed, and its failure drop
   expect(await attempt(false, fail)).toEqual([]);
 });
 
-test("the companion is installed from where its build is published", () => {
+test("the install guidance depends on the companion's package id", () => {
   expect(companionInstallGuidance("app.zanvo.androidservice").kind).toBe("play");
   expect(companionInstallGuidance("app.zanvo.androidservice.dev").kind).toBe("development");
   expect(companionInstallGuidance("app.zanvo.androidservice.dev.dev")).toEqual({ kind: "manual" });

@@ -11,8 +11,8 @@ import type {
 } from "./vault/profileRecords";
 
 /**
- * Run here makes the phone its own machine: the companion app "Zanvo Android Service" runs a code
- * server on the phone's loopback address, the on-phone target.
+ * Start-up checks for Run here, where the phone is its own machine: the companion app "Zanvo
+ * Android Service" runs a code server on the loopback address, called the on-phone target.
  */
 const HEALTH_URL = `${DEFAULT_STANDALONE_SERVER_URL}/v1/system/health`;
 const HEALTH_LIMIT_MS = 5000;
@@ -25,7 +25,7 @@ export const ON_PHONE_ACCOUNT_CREATE_RETRY_MESSAGE =
 export const ON_PHONE_ACCOUNT_NOT_READY_MESSAGE =
   "Could not reach Zanvo Android Service on this phone. Tap Create on this phone to start it, then try again.";
 
-/** Also what a cancelled wait ends with; callers know their own signal. */
+/** Also thrown when the wait is cancelled; check your own signal to distinguish the two. */
 export class OnPhoneTargetNotReadyError extends Error {
   override readonly name = "OnPhoneTargetNotReadyError";
 
@@ -41,7 +41,7 @@ interface TargetCheck {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** What a profile's header says of the way to its server. */
+/** The fields of a profile header that determine how its server is reached. */
 interface ConnectionHeader
   extends Pick<AccountProfileHeader, "serverUrl" | "transportPreference" | "pairedMachine"> {
   readonly pairedWebRtc?: unknown;
@@ -70,7 +70,7 @@ export type CompanionInstallGuidance =
   | { readonly kind: "play" | "development"; readonly packageId: string }
   | { readonly kind: "manual" };
 
-/** Whether the account lives on this phone's own target. */
+/** Whether the account lives on the on-phone target. */
 export function isOnPhoneTargetProfile(header: ConnectionHeader | null | undefined): boolean {
   if (header?.transportPreference !== "direct") return false;
   if (header.pairedMachine || header.pairedWebRtc || !URL.canParse(header.serverUrl)) return false;
@@ -83,7 +83,7 @@ export function isOnPhoneTargetProfile(header: ConnectionHeader | null | undefin
   );
 }
 
-/** Asks the target again and again until it answers or the time is over. */
+/** Polls the target's health endpoint until it succeeds or the timeout expires. */
 export async function waitForOnPhoneTargetReady({
   fetchImpl,
   signal,
@@ -105,7 +105,7 @@ export async function waitForOnPhoneTargetReady({
   }
 }
 
-/** Calls one of the two listeners, or none when the wait is cancelled. Never fails. */
+/** Calls `onReady` or `onNotReady`, or neither if cancelled. A failed wait does not reject. */
 export async function prepareOnPhoneAccountCreation({
   onReady,
   onNotReady,
@@ -124,7 +124,7 @@ export async function prepareOnPhoneAccountCreation({
   return isReady ? "ready" : "not-ready";
 }
 
-/** Finds out what Run here does now that the person has come back from the companion app. */
+/** Decides the next step of Run here after the user returns from the companion app. */
 export async function completeRunHereReadiness({
   fetchImpl,
   listProfiles,
@@ -137,12 +137,12 @@ export async function completeRunHereReadiness({
   readonly listProfiles: () => Promise<readonly AccountProfileHeader[]>;
   readonly unlock: (profile: AccountProfileHeader) => Promise<UnlockedAccountProfile>;
   readonly preferredProfileId?: string | null | undefined;
-  /** Gets back a profile that was opened for a caller who had given up by then. */
+  /** Receives a profile that finished unlocking after the caller had cancelled. */
   readonly onCancelledAfterUnlock?: (
     profile: AccountProfileHeader,
     unlocked: UnlockedAccountProfile,
   ) => void;
-  /** For the target's answer alone. */
+  /** Applies only to the health check. */
   readonly timeoutMs?: number;
 }): Promise<RunHereReadiness> {
   await assertTargetHealthy({ fetchImpl, signal }, timeoutMs);
@@ -174,7 +174,7 @@ export function isStoppedOnPhoneTargetFailure(
   return isOnPhoneTargetProfile(header) && isServerUnavailableError(error);
 }
 
-/** How an account of the phone's own target reaches its server. */
+/** The connection settings of an account on the on-phone target. */
 export function onPhoneAccountTargetConfig(): {
   readonly serverUrl: string;
   readonly transportPreference: TransportPreference;
@@ -186,7 +186,7 @@ export function routeAfterRunHereFailure(profileCount: number): "choose" | "conn
   return profileCount > 0 ? "choose" : "connect";
 }
 
-/** Where the companion app that this package works with is installed from. */
+/** Returns where to install the companion app with this package id from. */
 export function companionInstallGuidance(packageId: unknown): CompanionInstallGuidance {
   if (packageId === buildSettings.companionPackage) return { kind: "play", packageId };
   if (packageId === `${buildSettings.companionPackage}.dev`)
@@ -194,7 +194,7 @@ export function companionInstallGuidance(packageId: unknown): CompanionInstallGu
   return { kind: "manual" };
 }
 
-/** Builds a runtime for a caller who may have moved on by the time it stands. */
+/** Creates a runtime, and disposes it if the attempt is no longer current once it is ready. */
 export async function runNativeRuntimeStartupAttempt<Runtime>({
   createRuntime,
   isCurrent,
@@ -231,14 +231,14 @@ async function assertTargetHealthy(
   if (!isHealthy) throw new OnPhoneTargetNotReadyError();
 }
 
-/** Fails only when the signal aborts. */
+/** Rejects only when the signal aborts. */
 async function isTargetHealthy(fetchImpl: Fetch, signal: AbortSignal): Promise<boolean> {
   throwIfAborted(signal);
   let response: Response | null = null;
   try {
     response = await raceWithSignal(fetchImpl(HEALTH_URL, { signal }), signal);
   } catch {
-    // Nobody listens on the port yet.
+    // The server is not listening yet.
   }
   throwIfAborted(signal);
   if (!response) return false;

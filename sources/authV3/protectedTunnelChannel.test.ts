@@ -27,7 +27,10 @@ const binding = pairedBinding("phone", "machine", "room");
 const frame = (id: string, data = ""): Uint8Array<ArrayBuffer> =>
   new TextEncoder().encode(JSON.stringify({ t: "sse", id, dataB64: btoa(data) }));
 
-/** A mesh whose only peer is the computer. Messages of the computer wait in `outbox` for delivery. */
+/**
+ * A mesh whose only peer is the computer. Its messages wait in `outbox` until the test delivers
+ * them.
+ */
 let peerListeners = createListeners<[string, never]>();
 let messageListeners = createListeners<[string, Uint8Array<ArrayBuffer>]>();
 let isConnected = true;
@@ -106,7 +109,7 @@ async function greetComputer(): Promise<void> {
   computer.receive(Buffer.from(sent.pop() ?? ""));
 }
 
-/** Collects what a client delivers. */
+/** Collects the frames that the client emits. */
 function listen(client: ProtectedTunnelClient): string[] {
   const received: string[] = [];
   client.onData((message) => received.push(Buffer.from(message as Uint8Array).toString()));
@@ -115,7 +118,7 @@ function listen(client: ProtectedTunnelClient): string[] {
 
 const text = (message: Uint8Array): string => Buffer.from(message).toString();
 
-test("both ends open what the other has sealed", async () => {
+test("each end decrypts what the other encrypted", async () => {
   const client = await openAuthenticated();
   const received = listen(client);
   for (const id of ["1", "ü".repeat(100)]) {
@@ -129,7 +132,7 @@ test("both ends open what the other has sealed", async () => {
   expect(report).not.toHaveBeenCalled();
 });
 
-test("a request with 1 MB and an answer with 10 MB cross whole", async () => {
+test("a 1 MB request and a 10 MB response arrive intact", async () => {
   const question = new Uint8Array(1e6).map((_, index) => index * 31);
   const answer = new Uint8Array(1e7).map((_, index) => index * 17);
   const client = await openAuthenticated();
@@ -159,7 +162,7 @@ test("a request with 1 MB and an answer with 10 MB cross whole", async () => {
   expect(Buffer.compare(new Uint8Array(received), answer)).toBe(0);
 });
 
-test("reordered frames are put in order, replayed and forged ones dropped", async () => {
+test("reordered frames are delivered in order, replayed and forged ones are dropped", async () => {
   const client = await openAuthenticated();
   const received = listen(client);
   for (const id of ["1", "2", "3"]) computer.send(frame(id), id);
@@ -179,7 +182,7 @@ test("reordered frames are put in order, replayed and forged ones dropped", asyn
   const forged = third.slice();
   forged[forged.length - 1] = (forged.at(-1) ?? 0) ^ 1;
   deliver(forged);
-  // The sequence number is part of what is sealed.
+  // The sequence number is part of the authenticated data.
   const renumbered = third.slice();
   renumbered[8] = 4;
   deliver(renumbered);
@@ -193,7 +196,7 @@ test("reordered frames are put in order, replayed and forged ones dropped", asyn
   expect(received).toEqual(["1", "2", "3"].map((id) => text(frame(id))));
 });
 
-test("a frame of another tunnel does not open", async () => {
+test("a frame from another tunnel does not decrypt", async () => {
   await openAuthenticated();
   computer.send(frame("1"), "1");
   const [foreign] = outbox.splice(0) as [Uint8Array];
@@ -208,7 +211,7 @@ test("a frame of another tunnel does not open", async () => {
   );
 });
 
-test("a frame must carry the exchange that it is sealed for", async () => {
+test("a frame's payload must match the exchange id it was encrypted for", async () => {
   const client = await openAuthenticated();
   const received = listen(client);
   computer.send(frame("1"), "2");
@@ -263,7 +266,7 @@ test.each([
   },
 );
 
-test("a forged welcome is only reported, the machine's own still counts", async () => {
+test("a forged welcome is reported and the machine's real welcome is still accepted", async () => {
   const client = await open();
   await greetComputer();
   const [welcome] = outbox.splice(0) as [Uint8Array];
@@ -293,7 +296,7 @@ test("a welcome for another tunnel fails the handshake", async () => {
   await expect(client.authenticated).rejects.toThrow("does not match this ticket binding");
 });
 
-test("the computer hears one hello, and none for a tunnel that is not its own", async () => {
+test("the computer receives one hello, and accepts none for another tunnel", async () => {
   isConnected = false;
   await open({ roomId: "elsewhere" });
   isConnected = true;
@@ -304,7 +307,7 @@ test("the computer hears one hello, and none for a tunnel that is not its own", 
   expect(() => computer.receive(Buffer.from(sent[0] ?? ""))).toThrow("for another tunnel");
 });
 
-test("a hello that could not leave is made up for at the next announcement", async () => {
+test("a hello that could not be sent is retried when the peer is next announced", async () => {
   isConnected = false;
   const client = await open();
   peerListeners.emit("machine", undefined as never);
@@ -316,7 +319,7 @@ test("a hello that could not leave is made up for at the next announcement", asy
   await client.authenticated;
 });
 
-test("a frame that could not leave uses up no number", async () => {
+test("a frame that could not be sent does not consume a sequence number", async () => {
   const client = await openAuthenticated();
   isConnected = false;
   expect(() => client.send(frame("1"))).toThrow("The machine is not connected.");
@@ -326,7 +329,7 @@ test("a frame that could not leave uses up no number", async () => {
   expect(onFrame).toHaveBeenCalledExactlyOnceWith(frame("2"));
 });
 
-test("the handshake ends with its time, or with the channel", async () => {
+test("the handshake fails on timeout or when the channel closes", async () => {
   const late = await open({}, 10);
   await expect(late.authenticated).rejects.toThrow(
     "Timed out waiting for the daemon protected-channel handshake.",
@@ -339,7 +342,7 @@ test("the handshake ends with its time, or with the channel", async () => {
   expect(() => client.send(frame("1"))).toThrow("Protected tunnel is closed.");
 });
 
-test("closing leaves no key behind", async () => {
+test("closing wipes every key", async () => {
   const client = await openAuthenticated();
   client.send(frame("1"));
   const sendKey = vi.mocked(sealAead).mock.lastCall?.[3];
@@ -354,7 +357,7 @@ test("closing leaves no key behind", async () => {
   expect(keys).toEqual([wiped, wiped, wiped]);
 });
 
-test("a binding must hold now and name the machine that is dialled", async () => {
+test("a binding must be unexpired and name the machine being dialled", async () => {
   for (const changes of [{ roomId: " " }, { expiresAtMs: Date.now() }, { capabilities: [] }]) {
     await expect(open(changes)).rejects.toThrow(
       "Invalid or expired Auth V3 protected tunnel binding.",

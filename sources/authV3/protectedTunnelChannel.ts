@@ -44,14 +44,14 @@ export interface ProtectedTunnelClientOptions {
     Partial<Pick<PeerMesh, "drained">>;
   readonly machineDeviceId: string;
   readonly binding: ProtectedTunnelBinding;
-  /** Both keys stay the caller's, who wipes them. */
+  /** The caller keeps ownership of both keys and must wipe them. */
   readonly clientExchangePrivateKey: Uint8Array;
   readonly machineExchangePublicKey: Uint8Array;
   readonly onError?: ReportError | undefined;
   readonly timeoutMs?: number;
 }
 
-/** The phone's end of a channel that only the one machine can read and write. */
+/** The phone's end of an encrypted channel that only the paired machine can read and write. */
 export interface ProtectedTunnelClient extends TunnelMessageChannel {
   /** Settles with the outcome of the handshake. */
   readonly authenticated: Promise<void>;
@@ -60,8 +60,9 @@ export interface ProtectedTunnelClient extends TunnelMessageChannel {
 }
 
 /**
- * Both ends prove by their exchange keys that they are the ones the binding names. Then every tunnel
- * frame travels sealed and numbered, under one key a direction.
+ * Starts a handshake in which both ends prove, with their exchange keys, that they are the parties
+ * named in the binding. After it, every tunnel frame is encrypted and numbered, with one key per
+ * direction.
  */
 export async function createProtectedTunnelClient(
   options: ProtectedTunnelClientOptions,
@@ -91,7 +92,7 @@ export async function createProtectedTunnelClient(
   const authenticated = new Promise<void>((resolve, reject) => {
     settleHandshake = (failure) => (failure ? reject(failure) : resolve());
   });
-  // The owner may close the channel without ever having waited for it.
+  // Avoid an unhandled rejection when the caller closes the channel without awaiting this.
   authenticated.catch(() => undefined);
 
   function failHandshake(error: Error): void {
@@ -101,18 +102,18 @@ export async function createProtectedTunnelClient(
     settleHandshake(error);
   }
 
-  async function greet(): Promise<void> {
+  async function sendHello(): Promise<void> {
     if (clientNonce || outcome !== "pending") return;
     clientNonce = randomBytes(HANDSHAKE_NONCE_BYTES);
     const hello = await writeHello(binding, handshakeKeys, clientNonce);
     if (outcome !== "pending") return;
-    // A hello that could not leave makes way for that of the next announcement.
+    // If the hello could not be sent, allow a new one when the peer is next announced.
     if (!peerMesh.send(machineDeviceId, hello)) clientNonce = null;
   }
 
-  async function takeWelcome(welcome: UnknownRecord, sentNonce: Uint8Array): Promise<void> {
+  async function handleWelcome(welcome: UnknownRecord, sentNonce: Uint8Array): Promise<void> {
     const keys = await readWelcome(binding, handshakeKeys, sentNonce, welcome);
-    // The hashing took turns with everything else: the channel may have moved on meanwhile.
+    // The handshake may have finished, failed or been closed while we awaited.
     if (outcome !== "pending") {
       wipe(keys?.send, keys?.receive);
       return;
@@ -131,7 +132,7 @@ export async function createProtectedTunnelClient(
     settleHandshake();
   }
 
-  function takeFrame(frame: ProtectedFrame, key: Uint8Array): void {
+  function handleFrame(frame: ProtectedFrame, key: Uint8Array): void {
     const { sequence, nonce, ciphertext } = frame;
     try {
       const streamId = requireExchangeId(frame.streamId);
@@ -152,7 +153,7 @@ export async function createProtectedTunnelClient(
     }
   }
 
-  /** What may be delivered now that this plaintext is here. */
+  /** Checks the exchange id and returns the plaintexts that are now deliverable in order. */
   function release(plaintext: Uint8Array, streamId: string, sequence: number): Uint8Array[] {
     try {
       if (exchangeIdOf(plaintext) !== streamId) {
@@ -165,18 +166,18 @@ export async function createProtectedTunnelClient(
     }
   }
 
-  function takeMessage(message: Uint8Array): void {
+  function handleMessage(message: Uint8Array): void {
     const binaryFrame = asBinaryFrame(message);
     if (binaryFrame) {
-      if (trafficKeys) takeFrame(binaryFrame, trafficKeys.receive);
+      if (trafficKeys) handleFrame(binaryFrame, trafficKeys.receive);
       return;
     }
     const fields = parseJson(decodeUtf8(message) ?? "");
     if (!isRecord(fields)) return;
     if (fields.type === PROTECTED_FRAME_TYPE && trafficKeys) {
-      takeFrame(readJsonFrame(fields), trafficKeys.receive);
+      handleFrame(readJsonFrame(fields), trafficKeys.receive);
     } else if (fields.type === "auth-v3-channel-welcome" && clientNonce && !trafficKeys) {
-      takeWelcome(fields, clientNonce).catch(failHandshake);
+      handleWelcome(fields, clientNonce).catch(failHandshake);
     }
   }
 
@@ -195,7 +196,7 @@ export async function createProtectedTunnelClient(
     const ciphertext = sealAead(frame, context, nonce, trafficKeys.send);
     const message = writeJsonFrame({ sequence, streamId, nonce, ciphertext });
     wipe(nonce, ciphertext);
-    // The machine waits for every number in turn, so one is used up only by a frame that went out.
+    // The machine expects consecutive sequence numbers, so advance only after a successful send.
     if (!peerMesh.send(machineDeviceId, message)) {
       throw new Error("The machine is not connected.");
     }
@@ -218,19 +219,19 @@ export async function createProtectedTunnelClient(
   );
   const stopListening = [
     peerMesh.onPeer((deviceId) => {
-      if (deviceId === machineDeviceId) void greet().catch(failHandshake);
+      if (deviceId === machineDeviceId) void sendHello().catch(failHandshake);
     }),
     peerMesh.onMessage((deviceId, message) => {
       if (deviceId !== machineDeviceId) return;
       try {
-        takeMessage(message);
+        handleMessage(message);
       } catch (error) {
         if (trafficKeys) report("Protected tunnel rejected a daemon frame.", error);
         else failHandshake(error as Error);
       }
     }),
   ];
-  if (peerMesh.getConnectedPeers().includes(machineDeviceId)) void greet().catch(failHandshake);
+  if (peerMesh.getConnectedPeers().includes(machineDeviceId)) void sendHello().catch(failHandshake);
 
   return {
     authenticated,

@@ -14,7 +14,7 @@ let shell: TestShell;
 const pageFetch = vi.fn<typeof fetch>();
 
 beforeEach(async () => {
-  // The module remembers the shell's answer for the life of the process.
+  // The module caches the shell's transport for the life of the process.
   vi.resetModules();
   transport = await import("./accountHttpTransport");
   shell = installTestShell({
@@ -42,7 +42,7 @@ const sent = (): unknown[] =>
     .filter(([command]) => command === "account_http_fetch")
     .map(([, argument]) => argument.request);
 
-test("the shell sends requests to its cell and keeps their secrets", async () => {
+test("the shell sends requests to its cell and hides their secret headers", async () => {
   const response = await transport.accountFetch(`${CELL}/v3/x`, {
     method: "post",
     headers: { "X-Proof": "one", Accept: "text/plain" },
@@ -70,12 +70,12 @@ test("the shell sends requests to its cell and keeps their secrets", async () =>
   expect(pageFetch).not.toHaveBeenCalled();
 });
 
-test("everything else goes to the page's own client as it is", async () => {
+test("other requests go to the page's fetch unchanged", async () => {
   const init = { credentials: "include" } as const;
   await transport.accountFetch("https://other.example/x", init);
   expect(pageFetch).toHaveBeenLastCalledWith("https://other.example/x", init);
 
-  // A page from a web server has an origin of its own, in the shell too.
+  // A page loaded from a web server has its own origin, even inside the shell.
   vi.stubGlobal("location", new URL("https://tauri.localhost/app"));
   expect(await transport.getAccountHttpTransport()).toBeNull();
   await transport.accountFetch(`${CELL}/x`, init);
@@ -89,7 +89,7 @@ test("everything else goes to the page's own client as it is", async () => {
   expect(sent()).toEqual([]);
 });
 
-test("the worker's requests cannot leave the cell, and their answers stay whole", async () => {
+test("the worker's requests cannot leave the cell, and their responses are not filtered", async () => {
   const request = { method: "GET", headers: [], bodyBase64: null, credentials: "omit" } as const;
   const answer = await transport.sendNativeAccountHttp({ ...request, url: `${CELL}/x` });
   expect(answer.headers).toContainEqual(["Set-Cookie", "session=secret"]);
@@ -104,7 +104,7 @@ test("the worker's requests cannot leave the cell, and their answers stay whole"
   expect(sent()).toHaveLength(1);
 });
 
-test("the shell is asked for its transport once, and its failure lasts", async () => {
+test("the shell's transport is requested once, and a failure is cached", async () => {
   shell.answers.get_account_http_transport = () => {
     throw new Error("no transport");
   };
@@ -114,8 +114,8 @@ test("the shell is asked for its transport once, and its failure lasts", async (
   expect(shell.commands).toHaveLength(1);
 });
 
-test("an abort ends the call at once, whatever the shell answers later", async () => {
-  // As with any `fetch`, the reason need not be an error.
+test("an abort rejects at once, without waiting for the shell's response", async () => {
+  // As with any `fetch`, the reason need not be an Error.
   const reason = "left the page";
   await expect(
     transport.accountFetch(`${CELL}/x`, { signal: AbortSignal.abort(reason) }),
@@ -142,7 +142,7 @@ test("bodies are bounded in both directions", async () => {
   const answer = (bodyBase64: string, status = 200): Response =>
     transport.nativeAccountHttpResponse({ status, headers: [], bodyBase64 });
   const tooLarge = "Account response exceeds the native transport limit.";
-  // Not even base64, so it was refused unread.
+  // This is not valid base64, so the error shows that the size is checked before decoding.
   expect(() => answer("*".repeat(89_478_489))).toThrow(tooLarge);
   expect(() => answer("A".repeat(89_478_488))).toThrow(tooLarge);
   expect(() => answer("A")).toThrow("Account response is not valid base64.");

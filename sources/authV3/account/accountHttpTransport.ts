@@ -11,8 +11,9 @@ import { decodeBase64, encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { STATUSES_WITHOUT_BODY } from "@zanvo/zoda/lib/responseBody";
 
 /**
- * A page that the desktop shell serves from its own scheme shares no origin, and so no cookies, with
- * the account server. There the shell sends the account requests and keeps their cookies to itself.
+ * A page that the desktop shell serves from its own scheme shares no origin, and so no cookies,
+ * with the account server. For such a page the shell sends the account requests and holds the
+ * cookies.
  */
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
@@ -24,7 +25,10 @@ const RESPONSE_TOO_LARGE = "Account response exceeds the native transport limit.
 
 let shellTransport: Promise<NativeAccountHttpTransport | null> | undefined;
 
-/** Null where the page's own HTTP client serves. The shell is asked once; its failure lasts as well. */
+/**
+ * Resolves to null when the page's own `fetch` should be used. The shell is queried once; a failure
+ * is cached too.
+ */
 export async function getAccountHttpTransport(): Promise<NativeAccountHttpTransport | null> {
   const scheme = pageLocation()?.protocol;
   if (!isDesktopShell() || scheme === "http:" || scheme === "https:") return null;
@@ -32,7 +36,9 @@ export async function getAccountHttpTransport(): Promise<NativeAccountHttpTransp
   return shellTransport;
 }
 
-/** Gives the shell's answer as it came, with its cookies: hand it to the session worker, never log it. */
+/**
+ * Returns the shell's raw response, including cookies. Pass it to the session worker; never log it.
+ */
 export async function sendNativeAccountHttp(
   request: NativeAccountHttpRequest,
 ): Promise<NativeAccountHttpResult> {
@@ -43,7 +49,7 @@ export async function sendNativeAccountHttp(
   return zanvoNativeAccountHttpFetch(request);
 }
 
-/** The answer as the page may see it. */
+/** Builds the `Response` that the page may see, without cookie and authorization headers. */
 export function nativeAccountHttpResponse({
   status,
   headers,
@@ -61,7 +67,7 @@ export function nativeAccountHttpResponse({
   });
 }
 
-/** The platform's `fetch`, except for what the desktop shell sends in its place. */
+/** Like `fetch`, but routes account requests through the desktop shell where that is required. */
 export async function accountFetch(
   input: RequestInfo | URL,
   init: RequestInit = {},
@@ -74,7 +80,8 @@ export async function accountFetch(
   try {
     return await fetchThroughShell(request);
   } catch (error) {
-    // Like the platform's `fetch`, an aborted one fails with the caller's reason, error or not.
+    // Match `fetch`: an aborted request rejects with the signal's reason, even if it is not an
+    // Error.
     throw request.signal.aborted ? (request.signal.reason ?? error) : error;
   }
 }

@@ -1,4 +1,4 @@
-/** The account server as the browser and desktop builds use it. */
+/** The account server client of the browser and desktop builds. */
 export type {
   AccountSessionAgent,
   AccountSessionMaterial,

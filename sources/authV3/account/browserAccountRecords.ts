@@ -1,3 +1,7 @@
+/**
+ * Device keys, session material and profile records shared by the browser's create, recover and
+ * pair flows.
+ */
 import { encodeBase64, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 import type { PairedMachineIdentity } from "@zanvo/zoda/pairing/pairingIdentity";
 import {
@@ -13,10 +17,10 @@ import type {
 import { sha256Bytes } from "../session/dpop";
 import type { ProfileProtection, TransportPreference } from "../vault/profileRecords";
 
-/** What the person chose for the stored profile, and who opens the session. */
+/** The user's choices for the stored profile, and the agent that opens the session. */
 export interface BrowserAccountOptions {
   readonly protection: ProfileProtection;
-  /** For the protection "pin". */
+  /** Used when `protection` is "pin". */
   readonly pin?: string | null | undefined;
   readonly transportPreference?: TransportPreference | undefined;
   readonly agent: AccountSessionAgent;
@@ -33,7 +37,7 @@ export interface NewBrowserProfileSecrets {
   readonly pairedMachine?: PairedMachineIdentity;
 }
 
-/** Ready for the browser profile vault; nothing is stored yet. */
+/** A profile ready for the browser vault. It has not been stored yet. */
 export interface NewBrowserProfile
   extends Pick<BrowserAccountOptions, "protection" | "pin" | "transportPreference"> {
   readonly serverIdentity: string;
@@ -41,7 +45,7 @@ export interface NewBrowserProfile
   readonly accountId: string;
   readonly accountName: string;
   readonly pairedMachine?: PairedMachineIdentity;
-  /** By it the vault knows the recovery key that the person types back. */
+  /** Lets the vault verify the recovery key when the user types it back. */
   readonly recoveryConfirmationHash: string;
   readonly recoveryAlreadyEstablished?: true;
   readonly secrets: NewBrowserProfileSecrets;
@@ -49,24 +53,24 @@ export interface NewBrowserProfile
 
 export interface AuthV3AccountResult {
   readonly profile: NewBrowserProfile;
-  /** With it the agent adopts the session. */
+  /** The agent needs this to adopt the session. */
   readonly material: AccountSessionMaterial;
 }
 
-/** The new keys of this installation. */
+/** Newly generated keys for this installation. */
 export interface BrowserDeviceKeys {
   readonly signingSeed: Uint8Array;
   readonly signing: KeyPair;
   readonly exchange: KeyPair;
   readonly cacheKey: Uint8Array;
-  /** As the server gets them: standard base64. */
+  /** The public keys in standard base64, as sent to the server. */
   readonly signingPublicKey: string;
   readonly keyExchangePublicKey: string;
 }
 
 /**
- * Runs a flow on new keys for this installation. They are wiped when it ends, and with them all that
- * the flow has put among the secrets.
+ * Runs `flow` with new device keys. When it ends, the keys and everything that it pushed onto
+ * `secrets` are wiped.
  */
 export async function withBrowserDeviceKeys<Result>(
   flow: (device: BrowserDeviceKeys, secrets: Uint8Array[]) => Promise<Result>,
@@ -88,7 +92,7 @@ export async function withBrowserDeviceKeys<Result>(
   }
 }
 
-/** For an account that the server has not let this device into yet. */
+/** Session material for an account that the server has not yet admitted this device to. */
 export function pendingMaterial(
   device: BrowserDeviceKeys,
   contentKey: Uint8Array,
@@ -113,7 +117,7 @@ export function finalMaterial(
   return { ...pending, profileId: `${pending.serverIdentity}::${accountId}`, accountId };
 }
 
-/** `confirmation` is the text that the vault will know again by its hash. */
+/** The hash of `confirmation` is stored, so that the vault can verify it later. */
 export async function newBrowserProfile(
   { protection, pin, transportPreference }: BrowserAccountOptions,
   device: BrowserDeviceKeys,
@@ -141,7 +145,7 @@ export async function newBrowserProfile(
   };
 }
 
-/** The worker forgets the session it has prepared when the flow around it fails. */
+/** Runs `flow`; if it throws, makes the worker discard the session that it prepared. */
 export async function abortSessionOnFailure<Result>(
   agent: AccountSessionAgent,
   flow: () => Promise<Result>,

@@ -1,3 +1,4 @@
+/** Request and response helpers shared by the browser's account flows. */
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import * as v from "valibot";
@@ -6,7 +7,7 @@ import { isAccountServerTransportAllowed } from "./serverUrlPolicy";
 
 const MAX_LABEL_LENGTH = 120;
 
-/** Not a number where the server names no time. */
+/** Yields NaN when the server sends no time. */
 const timeSchema = v.pipe(v.optional(v.unknown(), Number.NaN), v.transform(Number));
 
 const createdAccountSchema = v.object({
@@ -18,10 +19,10 @@ const createdAccountSchema = v.object({
   absoluteExpiresAtMs: timeSchema,
 });
 
-/** What the account server answers when a device has joined an account. */
+/** The account server's response when a device has joined an account. */
 export type CreatedAccountSession = v.InferOutput<typeof createdAccountSchema>;
 
-/** The URL as the parser writes it, without trailing slashes. */
+/** Validates the URL and returns its canonical form, without trailing slashes. */
 export function normalizeAccountServerUrl(serverUrl: string | null | undefined): string {
   const typed = serverUrl?.trim();
   if (!typed) throw new Error("Server URL is required.");
@@ -34,13 +35,13 @@ export function normalizeAccountServerUrl(serverUrl: string | null | undefined):
   return withoutTrailingSlashes(url.href);
 }
 
-/** How this browser or desktop app is named in the account's list of devices. */
+/** The name of this browser or desktop app in the account's device list. */
 export function installationLabel(): string {
   const platform = (globalThis.navigator as Navigator | undefined)?.platform || "Browser";
   return `Zanvo Zoda Web (${platform})`.slice(0, MAX_LABEL_LENGTH);
 }
 
-/** With "include" the answer may set the cookie of the new session. */
+/** With `credentials: "include"`, the response may set the new session's cookie. */
 export function postAccountJson(
   fetchImpl: typeof fetch,
   url: string,
@@ -60,15 +61,15 @@ export async function readCreatedAccount(
   response: Response,
   context = "Account creation failed",
 ): Promise<CreatedAccountSession> {
-  const answer = await readAnswerBody(response);
-  if (!response.ok) throw accountRefusal(context, response.status, answer);
-  const account = v.safeParse(createdAccountSchema, answer);
+  const responseBody = await readAnswerBody(response);
+  if (!response.ok) throw accountRefusal(context, response.status, responseBody);
+  const account = v.safeParse(createdAccountSchema, responseBody);
   if (!account.success) throw new Error("Server returned an invalid Auth V3 account response.");
   return account.output;
 }
 
-/** How every refused answer of these requests is worded. */
+/** Builds the error for a non-2xx response, using the server's message if there is one. */
 export function accountRefusal(context: string, status: number, body: unknown): Error {
-  const said = isRecord(body) && typeof body.message === "string" ? body.message : null;
-  return new Error(`${context}: ${said ?? `HTTP ${status}`}`);
+  const serverMessage = isRecord(body) && typeof body.message === "string" ? body.message : null;
+  return new Error(`${context}: ${serverMessage ?? `HTTP ${status}`}`);
 }

@@ -28,7 +28,7 @@ const INSTALLATION = {
   label: expect.stringMatching(/^Zanvo Zoda Web \(.+\)$/),
 };
 
-/** What the server keeps of the one account, and members that a path's answer gets in place of its own. */
+/** The server's record of the account, and per-path overrides for response fields. */
 let account: UnknownRecord;
 let changes: Record<string, object>;
 let challenge = { challengeId: "", challenge: "" };
@@ -42,7 +42,7 @@ beforeEach(() => {
 });
 
 afterEach(() => {
-  // However the flows of a test have ended, none may leave a key behind.
+  // Every key must be wiped, whether the flow succeeded or failed.
   expect(takeKeysLeftBehind()).toEqual([]);
 });
 
@@ -127,7 +127,7 @@ const options = () => ({
   fetchImpl,
 });
 
-test("an account comes back with its recovery key, on keys of its own", async () => {
+test("an account is recovered with its recovery key, using new device keys", async () => {
   const created = await createAuthV3Account(options());
   expect(account).toMatchObject({
     accountName: "Ada",
@@ -189,7 +189,7 @@ test("an account comes back with its recovery key, on keys of its own", async ()
   expect(completion.revokeExistingSessions).toBe(true);
 });
 
-test("a creation that fails gives up the prepared session, once there is one", async () => {
+test("a failed creation aborts the session, if one was prepared", async () => {
   await expect(createAuthV3Account({ ...options(), accountName: " " })).rejects.toThrow(
     "Account name is required.",
   );
@@ -211,7 +211,7 @@ test("a creation that fails gives up the prepared session, once there is one", a
   }
 });
 
-test("a recovery that fails gives the session up from the discovery on", async () => {
+test("a recovery that fails at or after discovery aborts the session", async () => {
   const { recoveryKey } = await createAuthV3Account(options());
   const recover = (key = recoveryKey) =>
     recoverAuthV3Account({ ...options(), accountName: "ada", recoveryKey: key });
@@ -232,7 +232,7 @@ test("a recovery that fails gives the session up from the discovery on", async (
   }
 });
 
-test("a time that the server does not name is not a number", async () => {
+test("a time that the server omits is NaN", async () => {
   const answer = Response.json({ ...session, idleExpiresAtMs: "12" });
   expect(await readCreatedAccount(answer)).toEqual({
     ...session,
@@ -241,7 +241,7 @@ test("a time that the server does not name is not a number", async () => {
   });
 });
 
-test("a refusal carries the server's own words", async () => {
+test("the error for a refused request includes the server's message", async () => {
   const refusing: typeof fetch = async (input, init) =>
     init?.method === "POST"
       ? Response.json({ message: "This name is taken." }, { status: 409 })

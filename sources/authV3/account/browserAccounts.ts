@@ -1,3 +1,4 @@
+/** Creates and recovers accounts from the browser and desktop builds. */
 import { encodeBase64, encodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import { cryptoReady, randomBytes } from "@zanvo/zoda/platform/crypto";
 import { BROWSER_ACCOUNT_CREATION_TAG, BROWSER_ACCOUNT_RECOVERY_TAG } from "../crypto/contextTags";
@@ -37,11 +38,11 @@ export interface AuthV3AccountOptions extends BrowserAccountOptions {
 }
 
 export interface RecoverableAccountResult extends AuthV3AccountResult {
-  /** To be shown to the person, who is its only keeper. */
+  /** Must be shown to the user: it is not stored anywhere. */
   readonly recoveryKey: string;
 }
 
-/** Creates an account on the server, and the recovery key that can bring it back. */
+/** Creates an account on the server, along with its recovery key. */
 export async function createAuthV3Account(
   options: AuthV3AccountOptions,
 ): Promise<RecoverableAccountResult> {
@@ -111,13 +112,13 @@ export async function createAuthV3Account(
 }
 
 export interface AuthV3RecoveryOptions extends AuthV3AccountOptions {
-  /** As the person typed it. */
+  /** The key as the user typed it. */
   readonly recoveryKey: string;
   /** Signs the account's other devices out. */
   readonly revokeExistingSessions?: boolean | undefined;
 }
 
-/** Regains an account from its recovery key, with new keys for this installation. */
+/** Recovers an account with its recovery key, generating new keys for this installation. */
 export async function recoverAuthV3Account(
   options: AuthV3RecoveryOptions,
 ): Promise<RecoverableAccountResult> {
@@ -200,7 +201,7 @@ async function recoverableResult(
   recoverySeed: Uint8Array,
 ): Promise<RecoverableAccountResult> {
   const recoveryKey = formatRecoveryKey(recoverySeed);
-  // A person may type the key with or without its dashes.
+  // The user may type the key with or without its dashes.
   const confirmation = recoveryKey.replaceAll("-", "");
   const profile = await newBrowserProfile(options, device, material, confirmation);
   return { profile, material, recoveryKey };

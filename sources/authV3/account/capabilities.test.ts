@@ -14,7 +14,7 @@ test.each([
   [" http://[::1]:9/base/// ", "http://[::1]:9/base"],
   ["http://127.1", "http://127.1"],
   ["https://any.example:8443", "https://any.example:8443"],
-])("the server URL %j is taken as typed", (typed, normalized) => {
+])("the server URL %j is accepted as typed", (typed, normalized) => {
   expect(normalizeServerUrl(typed)).toBe(normalized);
 });
 
@@ -26,11 +26,11 @@ test.each([
   "http://127.0.0.1@any.example",
   "ws://127.0.0.1",
   "file:///etc",
-])("the server URL %j is refused", (serverUrl) => {
+])("the server URL %j is rejected", (serverUrl) => {
   expect(() => normalizeServerUrl(serverUrl)).toThrow("Remote account servers must use HTTPS.");
 });
 
-test("a capability document keeps what follows the rules and drops the rest", async () => {
+test("a capability document keeps its valid fields and drops the rest", async () => {
   const capabilities = await discover({
     serverIdentity: "server",
     protocolVersions: ["3", null, 4],
@@ -60,11 +60,11 @@ test.each([
   ["Server returned an invalid Auth V3 capability document.", "<html>", 200],
   ["This server does not support Auth V3.", { serverIdentity: "", protocolVersions: [2] }, 200],
   ["Server discovery failed (HTTP 502): Bad gateway", " Bad gateway\n", 502],
-])("discovery fails with %j", async (message, body, status) => {
+])("discovery rejects with %j", async (message, body, status) => {
   await expect(discover(body, status)).rejects.toThrow(new Error(message));
 });
 
-test("a refused answer is worded with what the server says", () => {
+test("the error for a refused request includes the server's code and message", () => {
   expect(authError("Refused", 401, { error: " gone ", message: "Why" }).message).toBe(
     "Refused (HTTP 401, gone): Why",
   );

@@ -1,11 +1,15 @@
+/**
+ * The account server's capability document, the phone's request for it, and helpers for reading
+ * account responses.
+ */
 import { isRecord, parseJson, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { normalizeServerUrl } from "./serverUrlPolicy";
 
-/** What an account server says of itself, read before an account is created, recovered or paired. */
+/** What an account server supports. Read before an account is created, recovered or paired. */
 export interface AuthV3Capabilities {
   readonly serverIdentity: string;
   readonly protocolVersions: readonly number[];
-  /** The server URL that was asked, where the server names no other. */
+  /** Defaults to the requested server URL. */
   readonly directEndpoint: string;
   readonly signalingEndpoint: string | null;
   readonly transports: readonly ("direct" | "webrtc")[];
@@ -15,7 +19,7 @@ export interface AuthV3Capabilities {
   readonly productVersion?: string;
   readonly mobileUiRuntimeVersions?: readonly string[];
   readonly mobileUiApiVersion?: number;
-  /** The desktop and browser clients read the next three; the phone leaves them out. */
+  /** Only the desktop and browser clients read the next three fields. */
   readonly serverKeyReplaced?: { readonly identityKept: boolean };
   readonly qaBuild?: true;
   readonly qaRevision?: string;
@@ -52,7 +56,7 @@ export async function discoverServerCapabilities(
   };
 }
 
-/** The numbers and texts of the list as numbers; a text that is no number gives NaN. */
+/** Converts the list's numbers and strings to numbers; a non-numeric string yields NaN. */
 export function readProtocolVersions({ protocolVersions }: UnknownRecord): number[] {
   if (!Array.isArray(protocolVersions)) return [];
   return protocolVersions
@@ -60,7 +64,7 @@ export function readProtocolVersions({ protocolVersions }: UnknownRecord): numbe
     .map(Number);
 }
 
-/** The members that the phone reads exactly as the desktop and browser clients do. */
+/** Reads the fields that the phone, desktop and browser clients all parse the same way. */
 export function readCommonCapabilities(
   document: UnknownRecord,
 ): Omit<
@@ -70,9 +74,9 @@ export function readCommonCapabilities(
   const { canServeMobileUi, productVersion, mobileUiRuntimeVersions, mobileUiApiVersion } =
     document;
   return {
-    transports: wordsOf(document.transports, ["direct", "webrtc"]),
-    accountBackends: wordsOf(document.accountBackends, ["remote", "browser-local"]),
-    executionBackends: wordsOf(document.executionBackends, [
+    transports: knownValues(document.transports, ["direct", "webrtc"]),
+    accountBackends: knownValues(document.accountBackends, ["remote", "browser-local"]),
+    executionBackends: knownValues(document.executionBackends, [
       "registered-machine",
       "browser-sandbox",
     ]),
@@ -96,7 +100,10 @@ export function readCommonCapabilities(
   };
 }
 
-/** Undefined for an empty body. Text that is no JSON, such as an error page, becomes the `message`. */
+/**
+ * Resolves to undefined for an empty body. A non-JSON body, such as an error page, becomes `{
+ * message }`.
+ */
 export async function readAnswerBody(response: Response): Promise<unknown> {
   return parseAnswerBody(await response.text());
 }
@@ -107,7 +114,7 @@ export function parseAnswerBody(text: string): unknown {
   return body === undefined ? { message: text } : body;
 }
 
-/** How every refused answer of the phone's account requests is worded. */
+/** Builds the error for a non-2xx response to one of the phone's account requests. */
 export function authError(context: string, status: number, body: unknown): Error {
   const record = isRecord(body) ? body : {};
   const code = textOf(record, "error");
@@ -116,6 +123,6 @@ export function authError(context: string, status: number, body: unknown): Error
   return new Error(detail ? `${head}: ${detail}` : `${head}.`);
 }
 
-function wordsOf<Word extends string>(value: unknown, words: readonly Word[]): Word[] {
+function knownValues<Word extends string>(value: unknown, words: readonly Word[]): Word[] {
   return Array.isArray(value) ? value.filter((entry) => words.includes(entry)) : [];
 }

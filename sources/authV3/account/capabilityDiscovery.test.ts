@@ -20,7 +20,10 @@ function answering(body: unknown, status = 200) {
   return vi.fn<typeof fetch>(async () => new Response(text, { status }));
 }
 
-/** Answers nothing, or only its head, and fails in its own words when it is aborted. */
+/**
+ * A fetch that hangs before the headers or during the body, and rejects with its own error on
+ * abort.
+ */
 function hanging(during: "fetch" | "body"): typeof fetch {
   return (_input, init) => {
     const never = new Promise<never>((_resolve, reject) => {
@@ -31,7 +34,7 @@ function hanging(during: "fetch" | "body"): typeof fetch {
   };
 }
 
-test("the request asks the normalized server, and only a pairing shows its secret", async () => {
+test("the request goes to the normalized URL, and carries a secret only when pairing", async () => {
   const fetchImpl = answering(DOCUMENT);
   const capabilities = await discoverAuthV3Capabilities(" https://HOST.example/ ", fetchImpl);
   expect(capabilities.directEndpoint).toBe(SERVER);
@@ -53,13 +56,13 @@ test.each([
     "http://192.168.1.4",
     "Server URL must use HTTPS (HTTP is allowed only for explicit local development).",
   ],
-])("the server URL %j is refused before any request", async (serverUrl, message) => {
+])("the server URL %j is rejected before any request", async (serverUrl, message) => {
   const fetchImpl = answering(DOCUMENT);
   await expect(discoverAuthV3Capabilities(serverUrl, fetchImpl)).rejects.toThrow(message);
   expect(fetchImpl).not.toHaveBeenCalled();
 });
 
-test("what only this client reads of the document", async () => {
+test("reads the fields that only the browser and desktop clients use", async () => {
   const discover = (members: object) =>
     discoverAuthV3Capabilities(SERVER, answering({ ...DOCUMENT, ...members }));
   expect(
@@ -95,13 +98,13 @@ test.each([
     200,
     "This server does not support Auth V3.",
   ],
-])("the answer %j with status %i fails", async (body, status, message) => {
+])("the response %j with status %i is rejected", async (body, status, message) => {
   await expect(discoverAuthV3Capabilities(SERVER, answering(body, status))).rejects.toThrow(
     new Error(message),
   );
 });
 
-test.each(["fetch", "body"] as const)("a time-out names its phase: %s", async (phase) => {
+test.each(["fetch", "body"] as const)("a timeout reports its phase: %s", async (phase) => {
   const discovering = discoverAuthV3Capabilities(SERVER, hanging(phase), undefined, {
     timeoutMs: 50,
   });
@@ -116,16 +119,19 @@ test.each(["fetch", "body"] as const)("a time-out names its phase: %s", async (p
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test.each([-1, Number.NaN, Number.POSITIVE_INFINITY])("%d is no time limit", async (timeoutMs) => {
-  const fetchImpl: typeof fetch = () => {
-    expect(vi.getTimerCount()).toBe(0);
-    return answering(DOCUMENT)(SERVER);
-  };
-  await discoverAuthV3Capabilities(SERVER, fetchImpl, undefined, { timeoutMs });
-  expect.assertions(1);
-});
+test.each([-1, Number.NaN, Number.POSITIVE_INFINITY])(
+  "a timeout of %d means no limit",
+  async (timeoutMs) => {
+    const fetchImpl: typeof fetch = () => {
+      expect(vi.getTimerCount()).toBe(0);
+      return answering(DOCUMENT)(SERVER);
+    };
+    await discoverAuthV3Capabilities(SERVER, fetchImpl, undefined, { timeoutMs });
+    expect.assertions(1);
+  },
+);
 
-test("a cancelled discovery fails with the reason, or as cancelled", async () => {
+test("an aborted discovery rejects with the abort reason or a cancellation error", async () => {
   const reason = new Error("left the page");
   const fetchImpl = answering(DOCUMENT);
   const discover = (signal: AbortSignal, request = fetchImpl as typeof fetch) =>
@@ -146,7 +152,7 @@ test("a cancelled discovery fails with the reason, or as cancelled", async () =>
   }
 });
 
-test("the trace tells each phase, and its failure does not matter", async () => {
+test("the trace reports each phase, and a throwing trace listener is ignored", async () => {
   const events: CapabilityTraceEvent[] = [];
   const document = { ...DOCUMENT, mobileUiApiVersion: 2, canServeMobileUi: true };
   await discoverAuthV3Capabilities(SERVER, answering(document), undefined, {

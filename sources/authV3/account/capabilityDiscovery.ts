@@ -1,3 +1,4 @@
+/** Fetches the account server's capability document for the browser and desktop builds. */
 import { abortError, abortReason, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { accountFetch } from "./accountHttpTransport";
@@ -11,7 +12,7 @@ import {
 } from "./capabilities";
 
 export interface CapabilityDiscoveryOptions {
-  /** For the answer and its body together. Only a finite number from 0 on is a limit. */
+  /** Covers both headers and body. A negative or non-finite value means no timeout. */
   readonly timeoutMs?: number | undefined;
   readonly signal?: AbortSignal | null | undefined;
   readonly onTrace?: ((event: CapabilityTraceEvent) => void) | undefined;
@@ -19,12 +20,12 @@ export interface CapabilityDiscoveryOptions {
 
 export interface CapabilityTraceEvent {
   readonly phase: "request-start" | "response" | "body-start" | "capabilities";
-  /** Missing only at the start. */
+  /** Absent in the "request-start" phase. */
   readonly status?: number;
-  /** The last phase tells these two. */
+  /** These two are set only in the "capabilities" phase. */
   readonly mobileUiApiVersion?: number | undefined;
   readonly canServeMobileUi?: boolean | undefined;
-  /** Since the start of the discovery. */
+  /** Time since the discovery started. */
   readonly elapsedMs: number;
 }
 
@@ -39,8 +40,8 @@ export class AuthV3CapabilitiesTimeoutError extends Error {
 const CANCELLED = "Capability discovery was cancelled.";
 
 /**
- * Reads what an account server says of itself. The secret of a pairing offer lets a device in that
- * has no account there yet.
+ * Fetches the server's capabilities. `pairingCapability`, the secret of a pairing offer, authorizes
+ * a device that has no account on the server yet.
  */
 export async function discoverAuthV3Capabilities(
   serverUrl: string,
@@ -57,7 +58,7 @@ export async function discoverAuthV3Capabilities(
     try {
       onTrace?.({ ...event, elapsedMs: Math.max(0, Date.now() - startedAt) });
     } catch {
-      // Whoever watches must not be able to end the discovery.
+      // A throwing trace listener must not break the discovery.
     }
   };
   const hasLimit = timeoutMs !== undefined && Number.isFinite(timeoutMs) && timeoutMs >= 0;
@@ -91,7 +92,7 @@ export async function discoverAuthV3Capabilities(
     trace({ phase: "capabilities", status, mobileUiApiVersion, canServeMobileUi });
     return capabilities;
   } catch (error) {
-    // An aborted request fails in the HTTP client's own words.
+    // Replace the HTTP client's own abort error with the timeout or the caller's reason.
     throw cancellation.signal.aborted ? abortReason(cancellation.signal, CANCELLED) : error;
   } finally {
     cancellation.release();
@@ -123,7 +124,7 @@ function readCapabilityDocument(document: unknown, server: string): AuthV3Capabi
   };
 }
 
-/** The member as sent, when it is a text that is not blank. */
+/** Returns the field untrimmed if it is a non-blank string, otherwise null. */
 function untrimmedText(document: UnknownRecord, name: string): string | null {
   const value = document[name];
   return isFilledText(value) ? value : null;

@@ -24,14 +24,14 @@ const machine = {
   metadata: { signingPublicKey: "s", keyExchangePublicKey: "x", displayName: "Desk" },
 };
 
-/** The claim as the server keeps it, and what it answers in place of its own answers. */
+/** The server's record of the claim, and per-path overrides for its responses. */
 let claim: UnknownRecord;
 let changes: Record<string, (answer: UnknownRecord) => object>;
 let asked: string[];
 let agent: TestSessionAgent;
 
 beforeEach(() => {
-  // The polls' waits pass at once.
+  // Skip the delays between polls.
   vi.useFakeTimers();
   vi.setTimerTickMode("nextTimerAsync");
   claim = {};
@@ -88,13 +88,13 @@ const fetchImpl: typeof fetch = async (input, init) => {
 const connect = (options: Partial<Parameters<typeof connectAuthV3Device>[0]> = {}) =>
   connectAuthV3Device({ pairing, protection: "device", agent, fetchImpl, ...options });
 
-test("the computer lets this installation into its account", async () => {
+test("the computer admits this installation to its account", async () => {
   const onVerificationZoda = vi.fn();
   const onPairingClaimed = vi.fn(async () => undefined);
   const { profile, material } = await connect({ onVerificationZoda, onPairingClaimed });
 
   expect(claim).toMatchObject({ claimSecret: "secret", product: "zanvo-code", platform: "web" });
-  // The person compares the code that both devices derive, never the one that the server sends.
+  // The user compares the code that both devices derive, never the one that the server sends.
   expect(onVerificationZoda).toHaveBeenCalledWith(
     derivePairingTranscriptZoda(pairing, claim as never),
   );
@@ -123,7 +123,7 @@ test("the computer lets this installation into its account", async () => {
 });
 
 test.each([undefined, [], { account: { displayName: " " } }])(
-  "an account whose bootstrap is %j stays unnamed",
+  "an account whose bootstrap is %j keeps the default name",
   async (bootstrap) => {
     agent = createTestSessionAgent(bootstrap);
     expect((await connect()).profile.accountName).toBe("Connected account");
@@ -199,7 +199,7 @@ test.each<[path: string, change: (answer: UnknownRecord) => object, message: str
     (answer) => ({ ...answer, serverIdentity: "another" }),
     "Server identity changed while completing device pairing.",
   ],
-])("%s: a connection fails and gives the session up (%#)", async (path, change, message) => {
+])("%s: the connection fails and aborts the session (%#)", async (path, change, message) => {
   changes[path] = change;
   await expect(connect()).rejects.toThrow(new Error(message));
   expect(agent.asked.at(-1)).toEqual(["abortPreparedSession"]);

@@ -1,3 +1,4 @@
+/** Pairs a browser or desktop installation with an existing account. */
 import { delay } from "@zanvo/zoda/lib/abort";
 import { decodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
@@ -40,11 +41,11 @@ const UNNAMED_ACCOUNT = "Connected account";
 
 export interface DeviceConnectionOptions extends BrowserAccountOptions {
   readonly pairing: DevicePairingOobPayload;
-  /** Gets the code that the person compares with the one on the computer. */
+  /** Receives the code that the user compares with the one on the computer. */
   readonly onVerificationZoda?: ((verificationZoda: string) => void) | undefined;
   /**
-   * Gets what the server calls this claim. It proves nothing, so no person is ever shown it: with it
-   * a development build approves its own claim.
+   * Receives the server's code for this claim. The code proves nothing, so never show it to the
+   * user; a development build uses it to approve its own claim.
    */
   readonly onPairingClaimed?:
     | ((claim: {
@@ -54,7 +55,7 @@ export interface DeviceConnectionOptions extends BrowserAccountOptions {
     | undefined;
 }
 
-/** Joins this installation to the account behind the offer, once the computer has approved it. */
+/** Joins this installation to the offer's account, once the computer has approved it. */
 export async function connectAuthV3Device(
   options: DeviceConnectionOptions,
 ): Promise<AuthV3AccountResult> {
@@ -118,7 +119,7 @@ export async function connectAuthV3Device(
         throw new Error("Server identity changed while completing device pairing.");
       }
 
-      // Only the adopted account tells its name, which the worker then has to learn as well.
+      // The account's name is known only after adoption, so adopt again to pass it to the worker.
       const unnamed = finalMaterial(pending, session.accountId);
       const { bootstrap } = await agent.adoptCreatedAccount(unnamed);
       const material = { ...unnamed, accountName: displayNameOf(bootstrap) ?? UNNAMED_ACCOUNT };
@@ -140,7 +141,7 @@ export async function connectAuthV3Device(
   });
 }
 
-/** A refusal fails with the sentence that the person is shown. */
+/** Sends a pairing request. A refusal throws an error whose message can be shown to the user. */
 export async function requestDevicePairing(
   fetchImpl: typeof fetch,
   pairing: DevicePairingOobPayload,
@@ -150,13 +151,17 @@ export async function requestDevicePairing(
   const path = requestPath`/v3/device-pairings/${pairing.pairingId}/${action}`;
   const url = normalizeAccountServerUrl(pairing.serverUrl) + path;
   const response = await postAccountJson(fetchImpl, url, "omit", body);
-  const answer = parseAnswerBody(await readAnswerText(response));
-  if (!response.ok) throw new Error(pairingErrorMessage(answer));
-  if (!isRecord(answer)) throw new Error("Server returned an invalid device-pairing response.");
-  return answer;
+  const responseBody = parseAnswerBody(await readAnswerText(response));
+  if (!response.ok) throw new Error(pairingErrorMessage(responseBody));
+  if (!isRecord(responseBody))
+    throw new Error("Server returned an invalid device-pairing response.");
+  return responseBody;
 }
 
-/** Gives the sealed pairing bundle, in standard base64. */
+/**
+ * Claims the offer, polls until it is approved and returns the sealed pairing bundle in standard
+ * base64.
+ */
 async function claimUntilApproved(
   { pairing, onVerificationZoda, onPairingClaimed }: DeviceConnectionOptions,
   fetchImpl: typeof fetch,
@@ -195,7 +200,7 @@ function decodeKeyMaterial(text: string): Uint8Array {
   return bytes;
 }
 
-/** The account's name in its bootstrap document. */
+/** Reads the account's name from its bootstrap document. */
 function displayNameOf(bootstrap: unknown): string | null {
   const account = isRecord(bootstrap) && bootstrap.account;
   const name = isRecord(account) && account.displayName;

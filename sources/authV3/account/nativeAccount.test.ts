@@ -17,7 +17,7 @@ const COMPLETION = "/v3/auth/native/recovery/complete";
 
 let accountServer: AccountServer;
 let asked: string[];
-/** Members that a path's answer gets in place of the server's own. */
+/** Per-path overrides for the fields of the server's responses. */
 let changes: Record<string, object>;
 
 const fetchImpl: typeof fetch = async (input, init) => {
@@ -44,11 +44,11 @@ beforeEach(() => {
 });
 
 afterEach(() => {
-  // However the flows of a test have ended, none may leave a key behind.
+  // Every key must be wiped, whether the flow succeeded or failed.
   expect(takeKeysLeftBehind()).toEqual([]);
 });
 
-test("a creation checks the server before the name, and then sends nothing more", async () => {
+test("creation checks the server before the account name, and stops at an invalid name", async () => {
   const creating = createNativeAuthV3Account({ ...options, accountName: "  " });
   await expect(creating).rejects.toThrow("Account name is required.");
   expect(asked).toEqual(["/v3/capabilities"]);
@@ -58,7 +58,7 @@ test.each([
   ["Account ID is required.", { accountId: null, accessToken: "" }],
   ["Access token is required.", { accessToken: " ", refreshToken: "" }],
   ["Refresh token is required.", { refreshToken: ["token"] }],
-])("a creation answer is refused with %j", async (message, change) => {
+])("an invalid creation response is rejected with %j", async (message, change) => {
   changes[CREATION] = change;
   await expect(createNativeAuthV3Account(options)).rejects.toThrow(message);
 });
@@ -72,13 +72,13 @@ test("a bundle sealed for another server identity does not open", async () => {
   );
 });
 
-test("a recovery with a mistyped key asks the server nothing", async () => {
+test("a recovery with a mistyped key sends no request", async () => {
   const recovering = recoverNativeAuthV3Account({ ...options, recoveryKey: "0123" });
   await expect(recovering).rejects.toThrow("That is not a recovery key.");
   expect(asked).toEqual([]);
 });
 
-test("a recovery that ends in another account gives nothing", async () => {
+test("a recovery that returns another account is rejected", async () => {
   const { recoveryKey } = await createNativeAuthV3Account(options);
   changes[COMPLETION] = { accountId: "acct_other" };
   await expect(recoverNativeAuthV3Account({ ...options, recoveryKey })).rejects.toThrow(
@@ -86,7 +86,7 @@ test("a recovery that ends in another account gives nothing", async () => {
   );
 });
 
-test("the new device renews its session and opens another without leaving a key behind", async () => {
+test("the new device refreshes its session and opens another, wiping every key", async () => {
   const { serverUrl, secrets } = (await createNativeAuthV3Account(options)).profile;
   const { signingSeed, dpopSigningSeed, refreshToken } = secrets;
   await refreshNativeAuthV3Session(serverUrl, refreshToken, dpopSigningSeed, fetchImpl);

@@ -1,3 +1,4 @@
+/** Creates and recovers accounts from the phone. */
 import { encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
 import {
   cryptoReady,
@@ -48,14 +49,14 @@ export interface NativeAuthV3AccountOptions
 }
 
 export interface NativeAuthV3AccountResult {
-  /** Ready for the profile vault; nothing is stored yet. */
+  /** Ready for the profile vault. It has not been stored yet. */
   readonly profile: NewAccountProfile;
-  /** To be shown to the person, who is its only keeper. */
+  /** Must be shown to the user: it is not stored anywhere. */
   readonly recoveryKey: string;
   readonly initialAccessToken: string;
 }
 
-/** Creates an account on the server, and the recovery key that can bring it back. */
+/** Creates an account on the server, along with its recovery key. */
 export async function createNativeAuthV3Account(
   options: NativeAuthV3AccountOptions,
 ): Promise<NativeAuthV3AccountResult> {
@@ -118,7 +119,7 @@ export async function createNativeAuthV3Account(
   }
 }
 
-/** Regains an account from its recovery key, with new device keys for this phone. */
+/** Recovers an account with its recovery key, generating new device keys for this phone. */
 export async function recoverNativeAuthV3Account(
   options: NativeAuthV3AccountOptions & { readonly recoveryKey: string },
 ): Promise<NativeAuthV3AccountResult> {
@@ -197,7 +198,7 @@ interface DeviceKeys {
   readonly dpop: KeyPair;
   readonly exchange: KeyPair;
   readonly cacheKey: Uint8Array;
-  /** As the server gets them: standard base64. */
+  /** Standard base64, as sent to the server. */
   readonly publicKeys: {
     readonly signingPublicKey: string;
     readonly keyExchangePublicKey: string;

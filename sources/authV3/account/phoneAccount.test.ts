@@ -29,7 +29,7 @@ beforeAll(async () => {
 
 afterAll(() => server.close());
 
-/** What each test said to the console, where no secret may ever stand. */
+/** Each test's console output, which must never contain a secret. */
 let logged: unknown[][];
 
 beforeEach(() => {
@@ -61,26 +61,29 @@ async function whose(profile: UnlockedAccountProfile, vault: AccountProfileVault
 test.each([
   ["a device key", "device", undefined],
   ["a PIN", "pin", "0481"],
-] as const)("an account opens again behind %s and sends requests", async (_, protection, pin) => {
-  const vault = new AccountProfileVault();
-  const { profile } = await createAccount(protection, pin);
-  const created = await vault.createProfile(profile);
-  const { profileId, accountId } = created.header;
-  vault.lock();
-  expect(() => created.assertOpen()).toThrow("Account profile is locked.");
+] as const)(
+  "an account protected by %s unlocks again and sends requests",
+  async (_, protection, pin) => {
+    const vault = new AccountProfileVault();
+    const { profile } = await createAccount(protection, pin);
+    const created = await vault.createProfile(profile);
+    const { profileId, accountId } = created.header;
+    vault.lock();
+    expect(() => created.assertOpen()).toThrow("Account profile is locked.");
 
-  const unlocked = await vault.unlock({ profileId, pin });
-  expect(unlocked.secrets).toEqual(profile.secrets);
-  expect(await whose(unlocked, vault)).toMatchObject({ accountId });
+    const unlocked = await vault.unlock({ profileId, pin });
+    expect(unlocked.secrets).toEqual(profile.secrets);
+    expect(await whose(unlocked, vault)).toMatchObject({ accountId });
 
-  const items = [...memorySecureItems.values()].flatMap((service) => [...service.values()]);
-  const visible = inspect([items, logged], { depth: 9, maxStringLength: null });
-  for (const secret of [...textsOf(unlocked.secrets), unlocked.exportSessionKey()]) {
-    expect(visible).not.toContain(secret);
-  }
-});
+    const items = [...memorySecureItems.values()].flatMap((service) => [...service.values()]);
+    const visible = inspect([items, logged], { depth: 9, maxStringLength: null });
+    for (const secret of [...textsOf(unlocked.secrets), unlocked.exportSessionKey()]) {
+      expect(visible).not.toContain(secret);
+    }
+  },
+);
 
-test("a closed profile holds no secret any more", async () => {
+test("a closed profile holds no secrets", async () => {
   const vault = new AccountProfileVault();
   const { profile } = await createAccount("device");
   const unlocked = await vault.createProfile(profile);
@@ -91,7 +94,7 @@ test("a closed profile holds no secret any more", async () => {
   expect(textsOf(profile.secrets)).toHaveLength(6);
 });
 
-test("the recovery key brings the account back on another phone", async () => {
+test("the recovery key restores the account on another phone", async () => {
   const { profile, recoveryKey } = await createAccount("device");
   const typed = {
     serverUrl: server.origin,
@@ -118,7 +121,7 @@ test("the recovery key brings the account back on another phone", async () => {
   ).rejects.toThrow("No account fits this name and recovery key.");
 });
 
-test("a session is renewed when its access token has ended, and its refresh token is kept", async () => {
+test("a session is refreshed when its access token expires, and the new refresh token is stored", async () => {
   const vault = new AccountProfileVault();
   const unlocked = await vault.createProfile((await createAccount("device")).profile);
   const { profileId } = unlocked.header;
@@ -134,7 +137,7 @@ test("a session is renewed when its access token has ended, and its refresh toke
   expect(deviceId).toMatch(/^dev_/);
 });
 
-test("a spent refresh token leads to a new session of the enrolled device", async () => {
+test("a spent refresh token makes the enrolled device open a new session", async () => {
   const vault = new AccountProfileVault();
   const { profile } = await createAccount("device");
   const unlocked = await vault.createProfile(profile);
@@ -145,7 +148,7 @@ test("a spent refresh token leads to a new session of the enrolled device", asyn
   expect(await whose(unlocked, vault)).toMatchObject({ accountId });
 });
 
-test("the server refuses a request whose proof is used again, or elsewhere", async () => {
+test("the server refuses a proof that is replayed or made for another request", async () => {
   const vault = new AccountProfileVault();
   const unlocked = await vault.createProfile((await createAccount("device")).profile);
   const agent = new NativeAccountSessionAgent(unlocked, vault);

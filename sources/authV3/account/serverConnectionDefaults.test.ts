@@ -20,13 +20,13 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** A page of the desktop shell unless `markers` says otherwise. */
+/** Simulates a desktop shell page, unless `markers` is overridden. */
 function openPage(address: string, markers: object = { __TAURI_INTERNALS__: {} }): void {
   vi.stubGlobal("location", new URL(address));
   for (const [name, value] of Object.entries(markers)) vi.stubGlobal(name, value);
 }
 
-test("the phone, which has no page, takes the build's server and then the default", () => {
+test("the phone, which has no page, uses the build's server and then the default", () => {
   vi.stubGlobal(BROWSER, "http://127.0.0.1:5000");
   settings.browserServerUrl = "https://browser.example";
   expect(readConfiguredStandaloneServerUrl()).toBe(DEFAULT);
@@ -47,7 +47,7 @@ test.each([
   ["https://127.0.0.1:4000", DEFAULT],
   ["http://127.0.0.1:4000@any.example", DEFAULT],
   [["http://127.0.0.1:4000"], DEFAULT],
-])("the packaged interface is pointed at %j and uses %s", (override, expected) => {
+])("the packaged UI with the override %j uses %s", (override, expected) => {
   for (const address of ["https://tauri.localhost/app", "tauri://localhost"]) {
     openPage(address);
     vi.stubGlobal(PACKAGED, override);
@@ -55,7 +55,7 @@ test.each([
   }
 });
 
-test("no other page can be pointed at a server that way", () => {
+test("other pages ignore the packaged UI's override", () => {
   vi.stubGlobal(PACKAGED, "http://127.0.0.1:4000");
   for (const address of [
     "https://tauri.localhost:8443",
@@ -72,7 +72,7 @@ test("no other page can be pointed at a server that way", () => {
   expect(readConfiguredStandaloneServerUrl()).toBe(DEFAULT);
 });
 
-test("an accessor on the global object is not the shell's word", () => {
+test("an override defined as a getter on the global object is ignored", () => {
   openPage("tauri://localhost");
   Object.defineProperty(globalThis, PACKAGED, {
     get: () => "http://127.0.0.1:4000",
@@ -82,7 +82,7 @@ test("an accessor on the global object is not the shell's word", () => {
   Reflect.deleteProperty(globalThis, PACKAGED);
 });
 
-test("a loopback page may name its server, any other takes the build's", () => {
+test("a loopback page may override its server, other pages use the build's", () => {
   settings.browserServerUrl = "https://browser.example";
   vi.stubGlobal(BROWSER, "http://127.0.0.1:5000/");
   openPage("http://127.0.0.1:8081/home", {});
@@ -105,6 +105,6 @@ test.each([
   ["ECONNREFUSED2", false],
   ["HTTP 503", false],
   [undefined, false],
-])("the server was unreachable: %s, %s", (failure, expected) => {
+])("detects an unreachable server: %s, %s", (failure, expected) => {
   expect(isServerUnavailableError(failure)).toBe(expected);
 });

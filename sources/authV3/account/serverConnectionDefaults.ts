@@ -1,11 +1,13 @@
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 
-/** Where a desktop install, or the phone's own on-phone target, serves its local Zoda server. */
+/** The URL of the local Zoda server, on a desktop install or on the phone itself. */
 export const DEFAULT_STANDALONE_SERVER_URL = "http://127.0.0.1:13040";
 
 const FIRST_UNPRIVILEGED_PORT = 1024;
 
-/** The standalone server that this host is configured for. */
+/**
+ * Returns the standalone server URL from the page's override, the build settings or the default.
+ */
 export function readConfiguredStandaloneServerUrl(): string {
   const page = globalThis.location as Location | undefined;
   return (
@@ -17,8 +19,8 @@ export function readConfiguredStandaloneServerUrl(): string {
 }
 
 /**
- * The desktop shell may point the interface that it packs at another local server. Only a value set
- * on the global object itself counts: an inherited one or an accessor is not the shell's.
+ * The desktop shell may point its packaged UI at another local server. Only an own data property of
+ * the global object counts: an inherited property or a getter was not set by the shell.
  */
 function packagedUiServerUrl(page: Location): string | null {
   const isPackagedUi =
@@ -41,7 +43,7 @@ function browserServerUrl(page: Location): string | null {
   return readLoopbackUrl(override)?.origin ?? buildSettings.browserServerUrl;
 }
 
-/** A plain HTTP address on 127.0.0.1 without user, path, query or fragment. */
+/** Accepts only a plain HTTP URL on 127.0.0.1 without credentials, path, query or fragment. */
 function readLoopbackUrl(value: unknown): URL | null {
   if (typeof value !== "string" || !URL.canParse(value)) return null;
   const url = new URL(value);

@@ -8,7 +8,10 @@ export function isAccountServerTransportAllowed(url: URL): boolean {
   return url.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname.toLowerCase());
 }
 
-/** The text as typed, without blanks around it and without trailing slashes. `name` names it in the failure. */
+/**
+ * Validates the URL and strips surrounding whitespace and trailing slashes. `name` labels it in the
+ * error message.
+ */
 export function normalizeServerUrl(
   serverUrl: string | null | undefined,
   name = "Server URL",

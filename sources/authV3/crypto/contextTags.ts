@@ -1,8 +1,8 @@
 /**
- * Every fixed text that a signature, a key derivation or a seal of the account protocol mixes in, so
- * that nothing made for one use can pass in another. Servers, computers and other clients hold the
- * same texts, and stored records are bound to them: none may ever change. A new meaning takes a new
- * tag or a new version.
+ * The domain-separation tags of the account protocol. Every signature, key derivation and
+ * encryption includes one, so that data made for one purpose is not valid for another. Servers,
+ * computers and other clients use the same strings and stored records depend on them: never change
+ * one. For a new meaning, add a new tag or version.
  */
 
 // Account server: signed statements.
@@ -12,11 +12,11 @@ export const BROWSER_ACCOUNT_CREATION_TAG = "zanvo-browser-account-creation-v3";
 export const BROWSER_ACCOUNT_RECOVERY_TAG = "zanvo-browser-account-recovery-v3";
 export const RECOVERY_BUNDLE_STATEMENT_TAG = "zanvo-recovery-bundle-request-v3";
 
-// Recovery key: what is derived from it.
+// Recovery key: the keys derived from it.
 export const RECOVERY_SIGNING_KEY_TAG = "zanvo-recovery-signing-key-v3";
 export const RECOVERY_ENCRYPTION_KEY_TAG = "zanvo-recovery-encryption-key-v3";
 
-// Profile vault: associated data of what it seals.
+// Profile vault: associated data for its encryption.
 export const PROFILE_PAYLOAD_TAG = "zanvo-profile-payload-v3";
 export const PROFILE_UNLOCK_KEY_TAG = "zanvo-profile-unlock-key-v3";
 export const PROFILE_PASSKEY_TAG = "zanvo-profile-passkey-v3";
@@ -24,11 +24,11 @@ export const PROFILE_WRAPPED_KEY_TAG = "zanvo-profile-wrapped-key-v3";
 export const PROFILE_PIN_PEPPER_TAG = "zanvo-pin-pepper-v3";
 export const PROFILE_ATTEMPT_STATE_TAG = "zanvo-profile-attempt-state-v3";
 
-// Pairing codes: the first item of what is hashed.
+// Pairing codes: the first item of the hash input.
 export const PAIRING_TRANSCRIPT_TAG = "zanvo-device-pairing-transcript-v1";
 export const CLOUD_PAIRING_TAG = "zanvo-cloud-pairing-mailbox-id-v1";
 
-// Protected tunnel: what both ends mix into their handshake, their keys and each frame.
+// Protected tunnel: the handshake, the key derivations and each frame.
 export const TUNNEL_BINDING_TAG = "zanvo-protected-tunnel-binding-v3";
 export const TUNNEL_HANDSHAKE_TAG = "zanvo-protected-tunnel-handshake-v3";
 export const TUNNEL_FRAME_TAG = "zanvo-protected-tunnel-frame-v3";

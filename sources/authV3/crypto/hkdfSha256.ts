@@ -1,6 +1,6 @@
 import { concatBytes, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 
-/** The phone's digest is asynchronous, so HMAC and HKDF are built on one that may be. */
+/** HMAC and HKDF take an async digest function, because the phone's SHA-256 is asynchronous. */
 export type Sha256 = (message: Uint8Array) => Promise<Uint8Array>;
 
 const BLOCK_BYTES = 64;
@@ -37,7 +37,10 @@ export async function hkdfSha256(
   }
 }
 
-/** One buffer holds the padded key and the message, so that no copy of the key is left behind. */
+/**
+ * Hashes the padded key followed by the message. A single buffer is used and wiped, so that no copy
+ * of the key remains.
+ */
 async function digestBehindKey(
   key: Uint8Array,
   pad: number,

@@ -19,7 +19,7 @@ import {
 beforeAll(cryptoReady);
 
 test.each([0, 32, 100])(
-  "a key derived with a salt of %i bytes is the standard's",
+  "HKDF with a salt of %i bytes matches the reference result",
   async (length) => {
     const [material, salt] = [randomBytes(32), randomBytes(length)];
     const derived = await hkdfSha256(material, salt, "use", sha256);
@@ -27,7 +27,7 @@ test.each([0, 32, 100])(
   },
 );
 
-test("a recovery key is read however it is typed", () => {
+test("a recovery key parses regardless of case, spaces and dashes", () => {
   const seed = randomBytes(32);
   const key = formatRecoveryKey(seed);
   expect(key).toMatch(/^([0-9A-F]{8}-){7}[0-9A-F]{8}$/);
@@ -39,7 +39,7 @@ test("a recovery key is read however it is typed", () => {
   }
 });
 
-test("a recovery credential id holds enough randomness", () => {
+test("a recovery credential id requires enough randomness", () => {
   expect(formatRecoveryCredentialId(randomBytes(18))).toMatch(/^recovery-v3-[\w-]{24}$/);
   expect(() => formatRecoveryCredentialId(randomBytes(15))).toThrow("at least 128 bits");
 });
@@ -101,7 +101,7 @@ test.each<[string, unknown[], number?]>([
   [invalid, [challenge, { ...bundle, recoveryBundle: { ...bundle.recoveryBundle, format: "v1" } }]],
   [" As sent ", [{ message: " As sent " }], 403],
   ["Account recovery failed (HTTP 500).", ["<html>"], 500],
-])("a recovery fails with %j", async (message, answers, status = 200) => {
+])("a recovery rejects with %j", async (message, answers, status = 200) => {
   const keys = await deriveRecoveryKeys(randomBytes(32), sha256);
   const left = [...answers];
   const fetchImpl = async () => {

@@ -1,3 +1,4 @@
+/** Seals, fetches and opens the recovery bundle, which holds the account's content key. */
 import { decodeBase64, encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
 import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
 import { AEAD_NONCE_BYTES, openAead, randomBytes, sealAead } from "@zanvo/zoda/platform/crypto";
@@ -19,7 +20,7 @@ const recoveryBundleSchema = v.object({
 
 const challengeSchema = v.object({ challengeId: filledText, challenge: filledText });
 
-const bundleAnswerSchema = v.object({
+const bundleResponseSchema = v.object({
   accountId: filledText,
   accountName: filledText,
   recoveryCredentialId: filledText,
@@ -30,7 +31,7 @@ const bundleAnswerSchema = v.object({
 /** The account's content root, sealed for the holder of the recovery key. The server stores it. */
 export type RecoveryBundle = v.InferOutput<typeof recoveryBundleSchema>;
 
-/** What a bundle is bound to: it opens for no other server, credential or key. */
+/** The associated data of a bundle: it does not open for another server, credential or key. */
 export interface RecoveryBundleContext {
   readonly serverIdentity: string;
   readonly recoveryCredentialId: string;
@@ -39,11 +40,11 @@ export interface RecoveryBundleContext {
   readonly recoveryPublicKey: string;
 }
 
-export type FetchedRecoveryBundle = v.InferOutput<typeof bundleAnswerSchema> &
+export type FetchedRecoveryBundle = v.InferOutput<typeof bundleResponseSchema> &
   v.InferOutput<typeof challengeSchema>;
 
 export interface FetchRecoveryBundleOptions {
-  /** The address that "/recovery/challenges" and "/recovery/bundle" stand under. */
+  /** The base URL of "/recovery/challenges" and "/recovery/bundle". */
   readonly authUrl: string;
   readonly serverIdentity: string;
   readonly accountName: string;
@@ -66,7 +67,7 @@ export function sealRecoveryBundle(
   };
 }
 
-/** The 32-byte content root, which the caller wipes when it is done with it. */
+/** Returns the 32-byte content root. The caller must wipe it after use. */
 export function openRecoveryBundle(
   context: RecoveryBundleContext,
   bundle: RecoveryBundle,
@@ -86,7 +87,7 @@ export function openRecoveryBundle(
   return contentRoot;
 }
 
-/** Proves to the server that the caller holds the recovery key, and gets the sealed bundle for it. */
+/** Proves possession of the recovery key to the server and fetches the sealed bundle. */
 export async function fetchRecoveryBundle(
   options: FetchRecoveryBundleOptions,
 ): Promise<FetchedRecoveryBundle> {
@@ -95,7 +96,7 @@ export async function fetchRecoveryBundle(
     accountName: options.accountName,
     recoveryPublicKey: encodeBase64(keys.signingPublicKey),
   });
-  const answer = await requestRecoveryStep(options, "bundle", bundleAnswerSchema, {
+  const responseBody = await requestRecoveryStep(options, "bundle", bundleResponseSchema, {
     challengeId: challenge.challengeId,
     signature: signStatement(keys.signingPrivateKey, [
       RECOVERY_BUNDLE_STATEMENT_TAG,
@@ -104,7 +105,7 @@ export async function fetchRecoveryBundle(
       challenge.challenge,
     ]),
   });
-  return { ...answer, ...challenge };
+  return { ...responseBody, ...challenge };
 }
 
 async function requestRecoveryStep<Schema extends v.GenericSchema>(
@@ -119,15 +120,15 @@ async function requestRecoveryStep<Schema extends v.GenericSchema>(
     headers: { "Content-Type": "application/json", Accept: "application/json" },
     body: JSON.stringify(body),
   });
-  const answer = parseJson(await response.text());
+  const responseBody = parseJson(await response.text());
   if (!response.ok) {
     throw new Error(
-      isRecord(answer) && typeof answer.message === "string"
-        ? answer.message
+      isRecord(responseBody) && typeof responseBody.message === "string"
+        ? responseBody.message
         : `Account recovery failed (HTTP ${response.status}).`,
     );
   }
-  const parsed = v.safeParse(schema, answer);
+  const parsed = v.safeParse(schema, responseBody);
   if (!parsed.success) throw new Error("The server returned an invalid recovery response.");
   return parsed.output;
 }

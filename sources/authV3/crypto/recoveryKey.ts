@@ -3,7 +3,7 @@ import { cryptoReady, signingKeyPair } from "@zanvo/zoda/platform/crypto";
 import { RECOVERY_ENCRYPTION_KEY_TAG, RECOVERY_SIGNING_KEY_TAG } from "./contextTags";
 import { hkdfSha256, type Sha256 } from "./hkdfSha256";
 
-/** The caller wipes the private key and the encryption key when it is done with them. */
+/** The caller must wipe the private key and the encryption key after use. */
 export interface RecoveryKeys {
   readonly signingPublicKey: Uint8Array;
   readonly signingPrivateKey: Uint8Array;
@@ -11,8 +11,9 @@ export interface RecoveryKeys {
 }
 
 /**
- * The one secret that a person writes down gives two keys: one proves to the server that its holder
- * may recover the account, the other opens the sealed account key, which the server cannot read.
+ * Derives two keys from the secret that the user writes down. The signing key proves to the server
+ * that its holder may recover the account. The encryption key opens the sealed account key, which
+ * the server cannot read.
  */
 export async function deriveRecoveryKeys(
   recoverySeed: Uint8Array,
@@ -33,7 +34,7 @@ export async function deriveRecoveryKeys(
   }
 }
 
-/** Eight groups of eight upper-case digits for the 32 bytes of a recovery seed. */
+/** Formats the 32-byte seed as eight groups of eight upper-case hex digits. */
 export function formatRecoveryKey(recoverySeed: Uint8Array): string {
   const digits = encodeHex(recoverySeed).toUpperCase();
   return digits.match(/.{1,8}/g)?.join("-") ?? "";

@@ -1,10 +1,13 @@
 import { encodeBase64, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 import { sign } from "@zanvo/zoda/platform/crypto";
 
-/** How account servers know this client. Part of what a device signs for a new session. */
+/** This client's product id on account servers. A device signs it when opening a session. */
 export const PRODUCT = "zanvo-code";
 
-/** Each line in the form in which the request carries it. Ed25519, standard base64. */
+/**
+ * Signs the lines, joined by newlines, with Ed25519 and returns standard base64. Each line must
+ * match the value in the request exactly.
+ */
 export function signStatement(privateKey: Uint8Array, lines: readonly (string | number)[]): string {
   const signature = sign(encodeUtf8(lines.join("\n")), privateKey);
   const text = encodeBase64(signature);

@@ -2,7 +2,9 @@ import type { ProfileProtection } from "../vault/profileRecords";
 
 /** What the account session worker needs to open an account. Keys are standard base64. */
 export interface AccountSessionMaterial {
-  /** "pending:" and the server identity until the account is there, then that identity, "::" and the account id. */
+  /**
+   * `pending:<server identity>` until the account exists, then `<server identity>::<account id>`.
+   */
   readonly profileId: string;
   readonly serverUrl: string;
   readonly serverIdentity: string;
@@ -14,7 +16,10 @@ export interface AccountSessionMaterial {
   readonly protection: ProfileProtection;
 }
 
-/** The worker's own key for a new session. The account server gets all three as they are. */
+/**
+ * The worker's proof key for a new session. All three fields are sent to the account server
+ * unchanged.
+ */
 export interface PreparedSessionProof {
   readonly proofPublicKey: string;
   readonly sessionTimestampMs: number;
@@ -22,12 +27,12 @@ export interface PreparedSessionProof {
 }
 
 /**
- * What the account flows of browser and desktop ask of the window's session agent. The session lives
- * in its worker, so no session key ever passes through these flows.
+ * The part of the window's session agent that the browser and desktop account flows use. The
+ * session lives in the agent's worker, so no session key passes through these flows.
  */
 export interface AccountSessionAgent {
   prepareSession(material: AccountSessionMaterial): Promise<PreparedSessionProof>;
-  /** The `bootstrap` of the answer is the account's bootstrap document. */
+  /** Resolves with the account's bootstrap document. */
   adoptCreatedAccount(material: AccountSessionMaterial): Promise<{ readonly bootstrap: unknown }>;
   abortPreparedSession(): Promise<unknown>;
 }

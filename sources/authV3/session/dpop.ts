@@ -8,9 +8,9 @@ import {
 } from "@zanvo/zoda/platform/crypto";
 
 /**
- * A proof of possession (DPoP, RFC 9449): it tells the server that this one request comes from the
- * holder of the profile's key, so that a stolen access token alone is worth nothing. Every request
- * needs a fresh one. The seed stays the caller's.
+ * Creates a proof of possession (DPoP, RFC 9449). It shows the server that this request comes from
+ * the holder of the profile's key, so a stolen access token alone is useless. Every request needs a
+ * new proof. The caller keeps ownership of the seed.
  */
 export async function createDpopProof(
   method: string,
@@ -48,7 +48,7 @@ export async function createDpopProof(
   }
 }
 
-/** Digests a copy, so that the caller may wipe its own bytes while the digest still runs. */
+/** Hashes a copy, so that the caller may wipe its bytes while the digest is pending. */
 export async function sha256Bytes(message: Uint8Array): Promise<Uint8Array> {
   const copy = Uint8Array.from(message);
   try {

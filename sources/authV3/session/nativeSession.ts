@@ -1,3 +1,4 @@
+/** The phone's requests for opening and refreshing an account session. */
 import { decodeAnyBase64, encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
 import { isRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { cryptoReady, type KeyPair, signingKeyPair } from "@zanvo/zoda/platform/crypto";
@@ -22,7 +23,7 @@ export interface NativeAuthSession extends SessionTokens {
   readonly deviceId?: string;
 }
 
-/** Trades the refresh token, which is spent by it, for a new pair of tokens. */
+/** Exchanges the single-use refresh token for a new pair of tokens. */
 export async function refreshNativeAuthV3Session(
   serverUrl: string,
   refreshToken: string,
@@ -34,13 +35,13 @@ export async function refreshNativeAuthV3Session(
   const proof = await createProfileDpopProof("POST", url, null, dpopSigningSeed);
   const body = { refreshToken: required(refreshToken, "Refresh token") };
   const response = await postJson(fetchImpl, url, body, { DPoP: proof });
-  const answer = await readAnswerBody(response);
-  if (!response.ok) throw authError("Session refresh failed", response.status, answer);
-  if (!isRecord(answer)) throw new Error("Session refresh response is invalid.");
-  return readSessionTokens(answer, "Rotated refresh token");
+  const responseBody = await readAnswerBody(response);
+  if (!response.ok) throw authError("Session refresh failed", response.status, responseBody);
+  if (!isRecord(responseBody)) throw new Error("Session refresh response is invalid.");
+  return readSessionTokens(responseBody, "Rotated refresh token");
 }
 
-/** Opens a session for a device that the server knows by its signing key. */
+/** Opens a session for an enrolled device, which authenticates with its signing key. */
 export async function openEnrolledNativeAuthV3Session(
   serverUrl: string,
   signingSeed: string,
@@ -77,7 +78,7 @@ export async function openEnrolledNativeAuthV3Session(
   }
 }
 
-/** A proof made with a seed as the profile stores it. */
+/** Creates a DPoP proof from the base64 seed stored in the profile. */
 export async function createProfileDpopProof(
   method: string,
   url: string,
@@ -92,7 +93,7 @@ export async function createProfileDpopProof(
   }
 }
 
-/** Every account request of the phone: JSON both ways. */
+/** Posts JSON and accepts JSON, as the phone's account requests do. */
 export function postJson(
   fetchImpl: typeof fetch,
   url: string,
@@ -110,34 +111,34 @@ export async function readAuthSession(
   response: Response,
   context: string,
 ): Promise<NativeAuthSession> {
-  const answer = await readAnswerBody(response);
-  if (!response.ok) throw authError(context, response.status, answer);
-  if (!isRecord(answer)) throw new Error(`${context}: invalid response.`);
+  const responseBody = await readAnswerBody(response);
+  if (!response.ok) throw authError(context, response.status, responseBody);
+  if (!isRecord(responseBody)) throw new Error(`${context}: invalid response.`);
   return {
-    accountId: required(memberText(answer, "accountId"), "Account ID"),
-    principalId: textOf(answer, "principalId") ?? undefined,
-    deviceId: textOf(answer, "deviceId") ?? undefined,
-    ...readSessionTokens(answer, "Refresh token"),
+    accountId: required(stringField(responseBody, "accountId"), "Account ID"),
+    principalId: textOf(responseBody, "principalId") ?? undefined,
+    deviceId: textOf(responseBody, "deviceId") ?? undefined,
+    ...readSessionTokens(responseBody, "Refresh token"),
   };
 }
 
-function readSessionTokens(answer: UnknownRecord, refreshTokenLabel: string): SessionTokens {
-  const { expiresInSeconds, scopes } = answer;
+function readSessionTokens(responseBody: UnknownRecord, refreshTokenLabel: string): SessionTokens {
+  const { expiresInSeconds, scopes } = responseBody;
   return {
-    accessToken: required(memberText(answer, "accessToken"), "Access token"),
-    refreshToken: required(memberText(answer, "refreshToken"), refreshTokenLabel),
+    accessToken: required(stringField(responseBody, "accessToken"), "Access token"),
+    refreshToken: required(stringField(responseBody, "refreshToken"), refreshTokenLabel),
     expiresInSeconds: Number(expiresInSeconds ?? 0),
     scopes: Array.isArray(scopes) ? scopes.filter((scope) => typeof scope === "string") : [],
   };
 }
 
-/** An id may come as a number. Anything else but text counts as missing. */
-function memberText(answer: UnknownRecord, name: string): string {
-  const value = answer[name];
+/** Reads a field as a string. Ids may arrive as numbers; any other type counts as missing. */
+function stringField(responseBody: UnknownRecord, name: string): string {
+  const value = responseBody[name];
   return typeof value === "string" || typeof value === "number" ? String(value) : "";
 }
 
-/** Empty, and so of the wrong length, for text that is no base64. */
+/** Invalid base64 yields an empty array, which then fails the length check. */
 function decodeSeed(text: string): Uint8Array {
   return decodeAnyBase64(text) ?? new Uint8Array();
 }

@@ -22,7 +22,7 @@ let vault: AccountProfileVault;
 let profile: UnlockedAccountProfile;
 let agent: NativeAccountSessionAgent;
 let sent: Sent[];
-/** What the server answers, by path; a refresh and anything else succeed by themselves. */
+/** Response overrides by path. Without one, a refresh or any other request succeeds. */
 let answers: Record<string, (init: RequestInit) => Response | Promise<Response>>;
 
 const transport: typeof fetch = async (input, init = {}) => {
@@ -64,7 +64,7 @@ beforeEach(async () => {
 
 const paths = () => sent.map(({ path }) => path);
 
-test("a proof names the request and the token, and is never the same twice", async () => {
+test("a proof is bound to the request and the token, and is unique", async () => {
   const seed = randomBytes(32);
   const read = async (...request: [string, string, string | null]) => {
     const [header, payload] = (await createDpopProof(...request, seed)).split(".").slice(0, 2);
@@ -85,7 +85,7 @@ test("a proof names the request and the token, and is never the same twice", asy
   );
 });
 
-test("two agents of one profile renew its session once", async () => {
+test("two agents of one profile share one session refresh", async () => {
   const other = new NativeAccountSessionAgent(profile, vault);
   other.useTransport(transport);
   await Promise.all([agent, other, agent].map((each) => each.authorizedFetch("/v1/kv")));
@@ -94,7 +94,7 @@ test("two agents of one profile renew its session once", async () => {
   expect(nativeSessionRefreshes().pending("server\nserver--ada")).toBeUndefined();
 });
 
-test("a refused request goes out once more, whole, after the new token is stored", async () => {
+test("a 401 is retried once with the full body, after the new token is stored", async () => {
   const stored: string[] = [];
   answers["/v1/kv"] = async ({ body }) => {
     const sessionKey = profile.exportSessionKey();
@@ -116,7 +116,7 @@ test("a refused request goes out once more, whole, after the new token is stored
   expect(new Set(proofs).size).toBe(proofs.length);
 });
 
-test("a request is still whole after its headers were asked for", async () => {
+test("building a request's headers does not consume its body", async () => {
   const request = new Request("http://127.0.0.1:13040/v1/kv", { method: "PUT", body: "all of it" });
   const headers = await agent.authorizationHeaders(request);
   expect(headers.get("Authorization")).toBe("DPoP access-1");
@@ -154,7 +154,7 @@ test("a session of another account is refused and not stored", async () => {
   expect(secrets.refreshToken).toBe("refresh-0");
 });
 
-test("requests stay on the server of the profile", async () => {
+test("requests cannot leave the profile's server", async () => {
   await agent.authorizedFetch("/v3/one");
   await agent.authorizedFetch("v3/two?q=1");
   expect(paths().slice(1)).toEqual(["/v3/one", "/base/v3/two"]);
@@ -166,7 +166,7 @@ test("requests stay on the server of the profile", async () => {
   expect(sent).toHaveLength(3);
 });
 
-test("an identity-bound request is sent and answered only for its account", async () => {
+test("an identity-bound request is sent, and its response returned, only for its own account", async () => {
   const serverUrl = "HTTP://127.0.0.1:13040/base/";
   const identity = { accountId: "ada", serverUrl };
   const authority = { ...identity, profileId: "server--ada" };
@@ -187,7 +187,7 @@ test("an identity-bound request is sent and answered only for its account", asyn
   await vi.waitFor(() => expect(late.bodyUsed).toBe(true));
 });
 
-test("an account that changes while its session is renewed gets no second request", async () => {
+test("a request is not retried when the account changes during the refresh", async () => {
   const identity = { accountId: "ada", serverUrl: SERVER };
   const authority = { ...identity, profileId: "server--ada" };
   answers["/v1/kv"] = () => {
@@ -200,7 +200,7 @@ test("an account that changes while its session is renewed gets no second reques
   expect(paths()).toEqual([REFRESH, "/v1/kv", REFRESH]);
 });
 
-test("a profile locked during the renewal keeps the new token in its store alone", async () => {
+test("a profile locked during a refresh gets the new token only in storage", async () => {
   const sessionKey = profile.exportSessionKey();
   answers[REFRESH] = () => {
     vault.lock();
@@ -244,7 +244,7 @@ test("requests wait for the transport, unless they are cancelled or it fails", a
   expect((await agent.authorizedFetch("/v1/kv")).status).toBe(200);
 });
 
-test("nothing goes out for a closed agent or a locked profile", async () => {
+test("a disposed agent or a locked profile sends nothing", async () => {
   const other = new NativeAccountSessionAgent(profile, vault);
   other.dispose();
   await expect(other.bootstrap()).rejects.toThrow("The native account session is closed.");
@@ -254,7 +254,7 @@ test("nothing goes out for a closed agent or a locked profile", async () => {
   expect(sent).toEqual([]);
 });
 
-test("a principal without a device id is no enrolled device", async () => {
+test("a principal without a device id is not an enrolled device", async () => {
   answers["/v3/auth/principal"] = () => Response.json({ clientDeviceId: "  " });
   await expect(agent.getClientDeviceId()).rejects.toThrow(
     "The authenticated profile is not an enrolled client device.",
@@ -264,7 +264,7 @@ test("a principal without a device id is no enrolled device", async () => {
 test.each([
   ["Rotated refresh token is required.", { accessToken: "a" }],
   ["Session refresh response is invalid.", []],
-])("a refresh answer is refused with %j", async (message, answer) => {
+])("an invalid refresh response is rejected with %j", async (message, answer) => {
   const fetchImpl = async () => Response.json(answer);
   const seed = profile.secrets.dpopSigningSeed;
   await expect(refreshNativeAuthV3Session(SERVER, "token", seed, fetchImpl)).rejects.toThrow(
@@ -276,7 +276,7 @@ test.each([
   ["Device signing seed is required.", " ", " "],
   ["Device signing seed must contain 32 bytes.", "short", "short"],
   ["DPoP signing seed must contain 32 bytes.", encodeBase64(encodeUtf8("a".repeat(32))), "short"],
-])("an enrolled session is refused with %j", async (message, signingSeed, dpopSigningSeed) => {
+])("opening an enrolled session rejects with %j", async (message, signingSeed, dpopSigningSeed) => {
   await expect(
     openEnrolledNativeAuthV3Session(SERVER, signingSeed, dpopSigningSeed, transport),
   ).rejects.toThrow(message);

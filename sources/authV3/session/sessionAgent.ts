@@ -22,7 +22,7 @@ export interface AccountAuthority extends RequestIdentity {
 
 type RequestTarget = string | URL | Request;
 
-/** A request but for its body, which is read once and may have to be sent twice. */
+/** A request without its body. The body is read separately because it may be sent twice. */
 interface PreparedRequest
   extends Pick<RequestInit, "signal" | "credentials" | "cache" | "redirect"> {
   readonly url: string;
@@ -31,11 +31,11 @@ interface PreparedRequest
 }
 
 /**
- * Sends the requests of one open profile to its account server, each with the access token and a
- * fresh proof that the profile's key made it. The session is renewed when the server asks for it.
+ * Sends the requests of one unlocked profile to its account server, each with the access token and
+ * a new DPoP proof. After a 401 it refreshes the session and retries once.
  */
 export class NativeAccountSessionAgent {
-  /** Never called as a method: a browser refuses its `fetch` as one of another object. */
+  /** Never call this as a method: browsers throw when `fetch` gets another object as `this`. */
   private fetchImpl = fetch;
   private accessToken: string | undefined;
   private refreshInFlight: Promise<void> | undefined;
@@ -54,7 +54,10 @@ export class NativeAccountSessionAgent {
     return this.sendRenewing(target, options);
   }
 
-  /** Fails rather than sends, or rather than answers, once anything of the authority has changed. */
+  /**
+   * Rejects if the account, server or profile changes, whether before sending or before the
+   * response is returned.
+   */
   async authorizedFetchForIdentity(
     authority: AccountAuthority,
     identity: RequestIdentity,
@@ -78,13 +81,13 @@ export class NativeAccountSessionAgent {
     return response;
   }
 
-  /** The headers that the request would carry, for transports that send it themselves. */
+  /** Returns the request's authorized headers, for transports that send the request themselves. */
   async authorizationHeaders(target: RequestTarget, options: RequestInit = {}): Promise<Headers> {
     await this.waitForSession(signalOf(target, options));
     return this.createAuthorizationHeaders(this.createRequest(target, options));
   }
 
-  /** Over the current transport, without authorization. */
+  /** Sends over the current transport, without authorization. */
   async transportFetch(target: RequestTarget, options?: RequestInit): Promise<Response> {
     this.assertActive();
     await this.waitForTransport(signalOf(target, options));
@@ -115,13 +118,18 @@ export class NativeAccountSessionAgent {
     return clientDeviceId;
   }
 
-  /** Later requests and renewals take this way, such as the tunnel to the paired computer. */
+  /**
+   * Routes later requests and refreshes through `fetchImpl`, such as the tunnel to the paired
+   * computer.
+   */
   useTransport(fetchImpl: typeof fetch): void {
     this.assertActive();
     this.fetchImpl = fetchImpl;
   }
 
-  /** Requests wait for the operation. If it fails they fail with it, until another hold replaces it. */
+  /**
+   * Makes requests wait for `operation`. If it rejects, so do they, until another hold replaces it.
+   */
   holdRequestsUntil(operation: Promise<unknown>): void {
     const hold = operation.then(() => {
       if (this.transportPending === hold) this.transportPending = undefined;
@@ -189,7 +197,7 @@ export class NativeAccountSessionAgent {
     const given = asRequest(target);
     const url = new URL(given ? given.url : String(target), `${server}/`);
     const { protocol, host } = new URL(server);
-    // The token and the proof are for this server alone.
+    // Never send the token or the proof to another origin.
     if (url.protocol !== protocol || url.host !== host) {
       throw new Error("Authenticated native requests cannot leave the selected broker origin.");
     }
@@ -246,7 +254,10 @@ export class NativeAccountSessionAgent {
   }
 }
 
-/** One renewal for a profile at a time in the whole process: a second would spend the same token twice. */
+/**
+ * The session refreshes in flight, shared process-wide: two at once for one profile would spend the
+ * same token twice.
+ */
 export function nativeSessionRefreshes(): SharedOperations<string, NativeAuthSession> {
   const shared = globalThis as {
     __zanvoNativeSessionRefreshes__?: SharedOperations<string, NativeAuthSession>;
@@ -272,7 +283,10 @@ async function establishNativeSession(
   );
 }
 
-/** Works from what is stored: another agent or an earlier run may have rotated the refresh token. */
+/**
+ * Reads the secrets from storage, because another agent or an earlier run may have rotated the
+ * refresh token.
+ */
 async function recoverNativeSession(
   profile: UnlockedAccountProfile,
   vault: AccountProfileVault,
@@ -299,7 +313,7 @@ async function recoverNativeSession(
   if (session.accountId !== accountId) {
     throw new Error("The recovered device session belongs to a different account.");
   }
-  // Saved before anybody uses the new tokens: the old refresh token is spent by now.
+  // Save the new refresh token before the session is used: the old one is already spent.
   await vault.updateSecretsWithSessionKey(profileId, sessionKey, {
     refreshToken: session.refreshToken,
   });
@@ -311,7 +325,7 @@ function isRecoverableRefreshFailure(error: unknown): boolean {
   return /\b(?:invalid_refresh_token|refresh_token_reuse)\b/i.test(messageOf(error));
 }
 
-/** The form in which server URLs are compared and requests built. */
+/** Normalizes a server URL for comparison and for building requests. */
 function canonicalServerUrl(serverUrl: string): string {
   const url = new URL(serverUrl.trim());
   url.pathname = withoutTrailingSlashes(url.pathname);
@@ -332,13 +346,13 @@ function signalOf(target: RequestTarget, options?: RequestInit): AbortSignal | u
   return options?.signal ?? asRequest(target)?.signal;
 }
 
-/** A stream can be read only once, so its bytes are kept. */
+/** Buffers a stream body, because a stream can be read only once and a 401 is retried. */
 async function repeatableBody(
   target: RequestTarget,
   { body }: RequestInit,
 ): Promise<BodyInit | undefined> {
   if (body instanceof ReadableStream) {
-    // Not through a `Response`: the phone's own makes the text "[object Object]" of a stream.
+    // Avoid `new Response(stream)`: on the phone it turns a stream into "[object Object]".
     const chunks: Uint8Array[] = [];
     for await (const chunk of body) chunks.push(chunk);
     return joinBytes(chunks);

@@ -1,9 +1,10 @@
+/** Tracks key buffers so that a test can assert that a flow wiped them all. */
 import type * as Crypto from "@zanvo/zoda/platform/crypto";
 
-/** Every key that a flow has made or opened, as it lies in memory. */
+/** The buffer of every key that a flow has generated or decrypted. */
 const keys: Uint8Array[] = [];
 
-/** The cryptography for `vi.mock` to put in place of the real one. */
+/** Wraps the crypto module, for use in `vi.mock`. */
 export function watchKeys(crypto: typeof Crypto): typeof Crypto {
   const watch = <Bytes extends Uint8Array | null>(bytes: Bytes): Bytes => {
     // Nonces and ids are shorter.
@@ -23,7 +24,7 @@ export function watchKeys(crypto: typeof Crypto): typeof Crypto {
   };
 }
 
-/** Those that were not wiped. The next call starts anew. */
+/** Returns the keys that were not wiped, and resets the list. */
 export function takeKeysLeftBehind(): Uint8Array[] {
   return keys.splice(0).filter((key) => key.some((byte) => byte !== 0));
 }

@@ -3,7 +3,7 @@ import type {
   AccountSessionMaterial,
 } from "../session/accountSessionAgentTypes";
 
-/** The window's session agent as tests see it, with all that it was asked, in order. */
+/** A fake session agent that records its calls in order. */
 export interface TestSessionAgent extends AccountSessionAgent {
   readonly asked: (readonly [operation: keyof AccountSessionAgent, AccountSessionMaterial?])[];
 }

@@ -34,7 +34,7 @@ beforeAll(async () => {
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-/** An advertisement with a good signature of whichever key is given. */
+/** Builds a peer advertisement that is validly signed by the given keys. */
 function advertise(changes: Partial<PeerIdentity> = {}, keys = signingKeys): SignalingPeer {
   const identity = {
     peerKind: "machine",
@@ -55,7 +55,7 @@ function advertise(changes: Partial<PeerIdentity> = {}, keys = signingKeys): Sig
 const waitFor = (peers: () => SignalingPeer[], signal?: AbortSignal): Promise<void> =>
   waitForMachineIdentity({ getPeerInfo: peers }, paired, signal);
 
-test("the paired machine is waited for", async () => {
+test("waits for the paired machine to appear", async () => {
   let peers: SignalingPeer[] = [{ deviceId: "other" }];
   const waiting = waitFor(() => peers);
   await vi.advanceTimersByTimeAsync(15_000);
@@ -64,14 +64,14 @@ test("the paired machine is waited for", async () => {
   await waiting;
 });
 
-test("a machine that stays away is given up", async () => {
+test("times out when the machine never appears", async () => {
   const waiting = waitFor(() => []);
   waiting.catch(() => undefined);
   await vi.advanceTimersByTimeAsync(20_000);
   await expect(waiting).rejects.toThrow("The paired machine is offline");
 });
 
-test("a cancelled wait ends with its reason", async () => {
+test("a cancelled wait rejects with the abort reason", async () => {
   const controller = new AbortController();
   const waiting = waitFor(() => [], controller.signal);
   waiting.catch(() => undefined);
@@ -96,7 +96,7 @@ test.each<[string, () => SignalingPeer]>([
   ],
   ["no signature", () => ({ ...advertise(), principalSignature: undefined })],
   ["nothing but its id", () => ({ deviceId: "mach" })],
-])("a peer with %s is not taken for the machine", async (_, forge) => {
+])("a peer with %s is not accepted as the machine", async (_, forge) => {
   await expect(waitFor(() => [forge()])).rejects.toThrow(
     "The selected signaling peer is not the paired Auth V3 machine.",
   );

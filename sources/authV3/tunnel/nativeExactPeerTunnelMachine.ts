@@ -1,3 +1,4 @@
+/** Waits for the paired machine to join the signaling room and verifies its identity. */
 import {
   buildPrincipalIdentityMessage,
   SIGNALING_PROTOCOL_VERSION,
@@ -10,7 +11,10 @@ import { verifySignature } from "@zanvo/zoda/platform/crypto";
 import { MACHINE_OFFLINE, pause, STARTUP_CANCELLED } from "../handshakeRetry";
 import { PROTECTED_TUNNEL_SUITE } from "./protectedTunnelChannelKeys";
 
-/** What the phone offers, asks of the machine, and binds the tunnel to. */
+/**
+ * The capabilities that the phone announces, requires of the machine and includes in the tunnel
+ * binding.
+ */
 export const TUNNEL_CAPABILITIES: readonly string[] = [
   "webrtc-data",
   "zoda-server-tunnel",
@@ -20,7 +24,7 @@ export const TUNNEL_CAPABILITIES: readonly string[] = [
 const MACHINE_LIMIT_MS = 20_000;
 const MACHINE_CHECK_MS = 100;
 
-/** What a phone knows of its computer since their pairing. */
+/** The computer's identity, as the phone stored it during pairing. */
 export interface PairedMachine {
   readonly machineId: string;
   /** Ed25519 */
@@ -29,7 +33,7 @@ export interface PairedMachine {
   readonly exchangePublicKey: Uint8Array;
 }
 
-/** Settles once the machine is in the signaling room and has proved to be the paired one. */
+/** Resolves once the machine is in the signaling room and has proved that it is the paired one. */
 export async function waitForMachineIdentity(
   mesh: Pick<PeerMesh, "getPeerInfo">,
   machine: PairedMachine,
@@ -46,7 +50,10 @@ export async function waitForMachineIdentity(
   throw new Error(MACHINE_OFFLINE);
 }
 
-/** Anybody with the account's signaling key can claim to be the machine; only the machine can sign it. */
+/**
+ * Anyone with the account's signaling key can claim to be the machine, so verify the machine's own
+ * signature.
+ */
 function isPairedMachine(peer: SignalingPeer, machine: PairedMachine): boolean {
   const exchangeKey = decodeKey(peer.keyExchangePublicKey);
   const signingKey = decodeKey(peer.principalSigningPublicKey);
@@ -71,7 +78,7 @@ function isPairedMachine(peer: SignalingPeer, machine: PairedMachine): boolean {
   }
 }
 
-/** Text that is no base64 counts as no key. */
+/** Missing or invalid base64 yields an empty array. */
 export function decodeKey(text: string | null | undefined): Uint8Array {
   return decodeAnyBase64(text ?? "") ?? new Uint8Array();
 }

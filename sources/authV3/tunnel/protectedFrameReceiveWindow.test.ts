@@ -4,7 +4,7 @@ import { ProtectedFrameReceiveWindow } from "./protectedFrameReceiveWindow";
 
 const frame = (sequence: number): Uint8Array => Uint8Array.of(sequence);
 
-test("frames come out in their order", () => {
+test("frames are released in sequence order", () => {
   const window = new ProtectedFrameReceiveWindow();
   expect(window.accept(2, frame(2))).toEqual([]);
   expect(window.accept(3, frame(3))).toEqual([]);
@@ -12,7 +12,7 @@ test("frames come out in their order", () => {
   expect(window.accept(4, frame(4))).toEqual([frame(4)]);
 });
 
-test("a refused frame changes nothing", () => {
+test("a rejected frame changes nothing", () => {
   const window = new ProtectedFrameReceiveWindow();
   window.accept(1, frame(1));
   window.accept(3, frame(3));
@@ -26,7 +26,7 @@ test("a refused frame changes nothing", () => {
   expect(window.accept(2, frame(2))).toEqual([frame(2), frame(3)]);
 });
 
-test("clearing wipes what waits and keeps the place", () => {
+test("clearing wipes the buffered frames and keeps the next sequence number", () => {
   const window = new ProtectedFrameReceiveWindow();
   const waiting = frame(2);
   window.accept(2, waiting);
@@ -35,7 +35,7 @@ test("clearing wipes what waits and keeps the place", () => {
   expect(window.accept(1, frame(1))).toEqual([frame(1)]);
 });
 
-test("a window needs a size", () => {
+test("the window size must be a positive integer", () => {
   for (const size of [0, 1.5]) {
     expect(() => new ProtectedFrameReceiveWindow(size)).toThrow("must be a positive safe integer");
   }

@@ -1,8 +1,8 @@
 const DEFAULT_MAX_REORDERED_FRAMES = 256;
 
 /**
- * Puts the opened frames of one direction back into the order in which they were sealed, and refuses
- * each that was there before. A refused frame changes nothing.
+ * Restores the sending order of one direction's decrypted frames and rejects replays. A rejected
+ * frame leaves the window unchanged.
  */
 export class ProtectedFrameReceiveWindow {
   private nextSequence = 1;
@@ -14,7 +14,7 @@ export class ProtectedFrameReceiveWindow {
     }
   }
 
-  /** The plaintexts whose turn has come. */
+  /** Returns the plaintexts that are now deliverable in order. */
   accept(sequence: number, plaintext: Uint8Array): Uint8Array[] {
     const isNew =
       Number.isSafeInteger(sequence) &&

@@ -1,3 +1,4 @@
+/** The binary and JSON wire formats of the protected tunnel's encrypted frames. */
 import { viewBytes } from "@zanvo/zoda/host/multiDevice/messageBytes";
 import {
   BINARY_CHUNK_MARKER,
@@ -9,14 +10,14 @@ import { isBoundedText, isRecord, parseJson, type UnknownRecord } from "@zanvo/z
 import { AEAD_NONCE_BYTES, AEAD_TAG_BYTES } from "@zanvo/zoda/platform/crypto";
 import { PROTECTED_TUNNEL_VERSION } from "./protectedTunnelChannelKeys";
 
-/** First byte of a protected frame in its binary form. No JSON text begins with it. */
+/** The first byte of a binary protected frame. JSON never starts with this byte. */
 export const BINARY_FRAME_MARKER = 1;
 export const PROTECTED_FRAME_TYPE = "auth-v3-channel-frame";
 
 const BINARY_HEADER_BYTES = 11;
 const MAX_EXCHANGE_ID_LENGTH = 200;
 
-/** A sealed tunnel frame with what it is sealed to. */
+/** An encrypted tunnel frame, with the fields that its encryption authenticates. */
 export interface ProtectedFrame {
   /** Counts the frames of one direction from 1. */
   readonly sequence: number;
@@ -26,7 +27,10 @@ export interface ProtectedFrame {
   readonly ciphertext: Uint8Array;
 }
 
-/** Offsets: 0 marker, 1 sequence in 8 bytes, 9 length of the stream id, 11 stream id, nonce, ciphertext. */
+/**
+ * Parses a binary frame, or returns null if the marker is absent. Layout: marker (1 byte), sequence
+ * (8), stream id length (2), stream id, nonce, ciphertext.
+ */
 export function asBinaryFrame(message: unknown): ProtectedFrame | null {
   const bytes = viewBytes(message);
   if (bytes?.[0] !== BINARY_FRAME_MARKER) return null;
@@ -74,7 +78,7 @@ export function writeJsonFrame({ sequence, streamId, nonce, ciphertext }: Protec
   });
 }
 
-/** The exchange that a tunnel frame belongs to. Fails for anything but one whole frame. */
+/** Returns a tunnel frame's exchange id. Throws unless the bytes are exactly one valid frame. */
 export function exchangeIdOf(tunnelFrame: Uint8Array): string {
   if (tunnelFrame[0] === BINARY_CHUNK_MARKER) {
     const chunk = parseFrame(tunnelFrame);

@@ -21,7 +21,7 @@ import {
 export const HANDSHAKE_NONCE_BYTES = 32;
 const MAC_BYTES = 32;
 
-/** What this end understands beyond the plain form of the protocol. */
+/** The optional protocol features that this client supports. */
 export const CLIENT_TUNNEL_FEATURES = ["bin1", "gzip1"];
 
 export interface HandshakeKeys {
@@ -65,7 +65,10 @@ export async function writeHello(
   return JSON.stringify(hello);
 }
 
-/** The keys of the traffic to come; null when whoever sent the welcome does not hold the machine's key. */
+/**
+ * Verifies the welcome and derives the traffic keys. Returns null when the sender does not hold the
+ * machine's key.
+ */
 export async function readWelcome(
   binding: ProtectedTunnelBinding,
   keys: HandshakeKeys,

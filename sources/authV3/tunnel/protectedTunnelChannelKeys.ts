@@ -1,3 +1,4 @@
+/** The protected tunnel's binding, and the hashes and keys derived from it. */
 import { concatBytes, encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { sha256 } from "@zanvo/zoda/platform/crypto";
@@ -7,7 +8,10 @@ import { hkdfSha256, hmacSha256 } from "../crypto/hkdfSha256";
 export const PROTECTED_TUNNEL_VERSION = 3;
 export const PROTECTED_TUNNEL_SUITE = "xchacha20-poly1305-hkdf-sha256-v1";
 
-/** What both ends must agree on before they talk. Keys and frames of one tunnel fit no other. */
+/**
+ * The parameters that both ends must agree on. They are hashed into the keys, so one tunnel's keys
+ * and frames are invalid in any other.
+ */
 export interface ProtectedTunnelBinding {
   readonly serverIdentity: string;
   /** The signaling room in which both ends meet. */
@@ -18,7 +22,7 @@ export interface ProtectedTunnelBinding {
   readonly clientTicketId: string;
   readonly machineTicketId: string;
   readonly expiresAtMs: number;
-  /** In any order. */
+  /** Order does not matter. */
   readonly capabilities: readonly string[];
 }
 
@@ -43,7 +47,7 @@ export function isUsableBinding(binding: ProtectedTunnelBinding): boolean {
   );
 }
 
-/** Compares with what the other end sent. */
+/** Compares our binding with the one that the other end sent. */
 export function isSameBinding(binding: ProtectedTunnelBinding, received: unknown): boolean {
   if (!isRecord(received) || !Array.isArray(received.capabilities)) return false;
   const expected = [...binding.capabilities].sort();
@@ -75,7 +79,10 @@ export function deriveTunnelKey(
   return hkdfSha256(sharedSecret, salt, tag, sha256);
 }
 
-/** Shows that its maker holds the handshake key. `nonces` are the client's, then the machine's. */
+/**
+ * Computes the MAC that proves possession of the handshake key. Pass the client's nonce first, then
+ * the machine's.
+ */
 export function authenticateHandshake(
   handshakeKey: Uint8Array,
   kind: "hello" | "welcome",
@@ -100,7 +107,7 @@ export function hashTranscript(
   return sha256(concatBytes(bindingHash, clientNonce, machineNonce));
 }
 
-/** The associated data of a sealed frame. */
+/** Builds the associated data for encrypting a frame. */
 export function frameContext(
   bindingHash: Uint8Array,
   direction: TunnelDirection,

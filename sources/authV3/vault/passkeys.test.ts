@@ -14,7 +14,7 @@ test.each([
   ["phone", service, false],
   ["browser", { get: service.get }, false],
   ["browser", undefined, false],
-] as const)("in the %s with %j a profile can have a passkey: %s", (target, credentials, can) => {
+] as const)("passkey support in the %s with %j: %s", (target, credentials, can) => {
   vi.mocked(clientTarget).mockReturnValue(target);
   vi.stubGlobal("PublicKeyCredential", class {});
   vi.stubGlobal("navigator", { credentials });

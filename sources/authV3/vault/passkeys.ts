@@ -8,7 +8,10 @@ export interface ProfilePasskey {
   readonly prfSalt: string;
 }
 
-/** Whether a passkey can protect a new profile here. The phone opens such profiles, but makes none. */
+/**
+ * Whether a passkey can protect a new profile here. The phone can unlock such profiles but not
+ * create them.
+ */
 export function passkeyProfileProtectionSupported(): boolean {
   if (clientTarget() === "phone" || typeof PublicKeyCredential !== "function") return false;
   const service = globalThis.navigator?.credentials;
@@ -19,7 +22,10 @@ export async function createPasskey(_profileId: string): Promise<ProfilePasskey>
   throw new Error("Passkeys are not supported by this browser.");
 }
 
-/** Asks the person for the passkey. Only its authenticator can give the secret for the salt again. */
+/**
+ * Prompts for the passkey and derives the wrapping key from its PRF output, which only that
+ * authenticator can reproduce.
+ */
 export async function getPasskeyWrappingKey(
   credentialId: string,
   prfSalt: string,

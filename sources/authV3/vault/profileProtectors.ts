@@ -24,8 +24,8 @@ import {
 } from "./profileRecords";
 
 /**
- * A profile's unlock key is never stored as it is. Its primary protector wraps it under a key of the
- * device, of a PIN or of a passkey; a profile with a PIN may have a second, biometric one.
+ * A profile's unlock key is never stored in the clear. Its primary protector wraps it under a
+ * device key, a PIN or a passkey; a profile with a PIN may also have a biometric protector.
  */
 
 export type ProfileStorage = SecureStore;
@@ -38,7 +38,10 @@ const PIN_KEY_COST = { passes: 3, memoryKibibytes: 64 * 1024 } as const;
 
 const biometricStore = openBiometricStore("zanvo-auth-v3-biometric", "Unlock this Zanvo account");
 
-/** The device no longer holds the key, as after a new fingerprint: setting it up again is the only way. */
+/**
+ * The device has invalidated the biometric key, for example after a new fingerprint was enrolled.
+ * Quick unlock must be set up again.
+ */
 export class BiometricKeyGoneError extends Error {
   constructor() {
     super("Biometric unlock was cancelled or is unavailable.");
@@ -101,7 +104,7 @@ export async function unwrapBiometric({
   biometricProtector,
 }: AccountProfileRecord): Promise<Uint8Array> {
   if (!biometricProtector) throw new Error("Biometric quick unlock is not configured.");
-  // A cancelled prompt fails; only a missing or invalidated key gives no value.
+  // A cancelled prompt rejects; an empty result means that the key is missing or invalidated.
   const keyText = await biometricStore.get(BIOMETRIC_KEY_ITEM + header.profileId);
   if (!keyText) throw new BiometricKeyGoneError();
   return unwrapUnlockKey(biometricProtector, decodeKey(keyText));
@@ -116,7 +119,7 @@ export async function removeProtectorKeys(
   await biometricStore.remove(BIOMETRIC_KEY_ITEM + profileId);
 }
 
-/** The pepper never leaves the device, so a stolen record cannot be tried against short PINs elsewhere. */
+/** The pepper never leaves the device, so a stolen record cannot be brute-forced elsewhere. */
 export async function derivePinKey(
   pin: string,
   salt: Uint8Array,
@@ -165,13 +168,14 @@ async function wrapUnderNewKey(
 ): Promise<SealedPayload> {
   const wrappingKey = randomBytes(32);
   const keyText = encodeBase64Url(wrappingKey);
-  // Sealed before the store may ask the person: the profile can be locked, and its key wiped, meanwhile.
+  // Wrap before storing: the store may prompt the user, and meanwhile the profile can be locked and
+  // its unlock key wiped.
   const wrapped = wrapUnlockKey(unlockKey, wrappingKey);
   await store.set(itemKey, keyText);
   return wrapped;
 }
 
-/** Both wipe the wrapping key: it has no other use. */
+/** Wipes the wrapping key, as `unwrapUnlockKey` does: it has no other use. */
 function wrapUnlockKey(unlockKey: Uint8Array, wrappingKey: Uint8Array): SealedPayload {
   try {
     return encryptBytes(unlockKey, wrappingKey, PROFILE_UNLOCK_KEY_TAG);

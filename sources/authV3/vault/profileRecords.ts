@@ -1,3 +1,4 @@
+/** The stored format of the phone's account profiles, with its encryption and validation. */
 import {
   decodeAnyBase64,
   decodeUtf8,
@@ -20,7 +21,7 @@ const protectionSchema = v.picklist(["device", "pin", "passkey"]);
 const transportPreferenceSchema = v.picklist(["auto", "direct", "webrtc"]);
 
 const headerSchema = v.object({
-  /** The server's and the account's id, joined by "--". */
+  /** `<server id>--<account id>`. */
   profileId: v.string(),
   serverId: v.string(),
   serverUrl: v.string(),
@@ -38,7 +39,7 @@ const headerSchema = v.object({
   transportPreference: transportPreferenceSchema,
   createdAt: v.number(),
   updatedAt: v.number(),
-  /** Failed unlocks since the last one that succeeded. */
+  /** Failed unlocks since the last successful one. */
   failedAttempts: v.number(),
   blockedUntil: v.nullable(v.number()),
 });
@@ -46,7 +47,7 @@ const headerSchema = v.object({
 const protectorSchema = v.variant("kind", [
   v.object({
     kind: v.literal("device"),
-    /** The whole key of the stored item that holds the device key. */
+    /** The full name of the secure-store item that holds the device key. */
     keyId: v.string(),
     wrappedUnlockKey: sealedPayloadSchema,
   }),
@@ -66,22 +67,25 @@ const protectorSchema = v.variant("kind", [
 const recordSchema = v.object({
   format: v.literal(PROFILE_RECORD_FORMAT),
   header: headerSchema,
-  /** The profile's `AccountProfileSecrets` under its unlock key. */
+  /** The profile's `AccountProfileSecrets`, encrypted with its unlock key. */
   payload: sealedPayloadSchema,
   protector: protectorSchema,
-  /** The unlock key once more, under a key that the device gives out for a fingerprint or a face. */
+  /**
+   * A second copy of the unlock key, wrapped under a key that the device releases after a biometric
+   * check.
+   */
   biometricProtector: v.nullable(sealedPayloadSchema),
 });
 
 export type SealedPayload = v.InferOutput<typeof sealedPayloadSchema>;
 export type ProfileProtection = v.InferOutput<typeof protectionSchema>;
 export type TransportPreference = v.InferOutput<typeof transportPreferenceSchema>;
-/** What may be read of a profile while it is locked. */
+/** The part of a profile that is readable while it is locked. */
 export type AccountProfileHeader = v.InferOutput<typeof headerSchema>;
 export type UnlockKeyProtector = v.InferOutput<typeof protectorSchema>;
 export type AccountProfileRecord = v.InferOutput<typeof recordSchema>;
 
-/** The computer that a phone is paired with, and the phone's own id there. */
+/** The computer that a phone is paired with, and the phone's device id in that pairing. */
 export interface PairedWebRtcSecrets {
   clientDeviceId: string;
   machineId: string;
@@ -92,7 +96,7 @@ export interface PairedWebRtcSecrets {
   hostInstanceId?: string;
 }
 
-/** Keys stand in base64 as their producer wrote it: either alphabet, with or without padding. */
+/** Keys are base64 as their producer wrote it: either alphabet, with or without padding. */
 export interface AccountProfileSecrets {
   signingSeed: string;
   dpopSigningSeed: string;
@@ -114,8 +118,8 @@ const REQUIRED_SECRETS = [
 ] as const satisfies readonly (keyof AccountProfileSecrets)[];
 
 /**
- * The one object of an open profile. Everybody who works with the profile shares it, so closing it
- * takes the secrets away from all of them at once.
+ * An unlocked profile. All callers share this one object, so closing it revokes the secrets for all
+ * of them at once.
  */
 export class UnlockedAccountProfile {
   closed = false;
@@ -138,17 +142,20 @@ export class UnlockedAccountProfile {
     this.secrets.transportTickets = {};
   }
 
-  /** With this text the vault reads and reseals the profile's secrets without the open object. */
+  /**
+   * Exports the unlock key, which lets the vault read and re-encrypt the secrets even after this
+   * object is closed.
+   */
   exportSessionKey(): string {
     this.assertOpen();
     return encodeBase64Url(this.unlockKey);
   }
 }
 
-/** Null for text that is no profile record of this format. */
+/** Returns null unless the string is a profile record in this format. */
 export function parseProfileRecord(text: string): AccountProfileRecord | null {
   const record = parseJson(text);
-  // The record itself is kept, not a copy of its known fields: a newer client may have added some.
+  // Return the original rather than a parsed copy, to keep any fields that a newer client added.
   return v.is(recordSchema, record) ? record : null;
 }
 
@@ -197,12 +204,12 @@ export function decryptJson(
   const plaintext = decryptBytes(sealed, key, associatedData);
   const value = parseJson(decodeUtf8(plaintext) ?? "");
   wipe(plaintext);
-  // The parser's own failure would quote the secrets.
+  // The error from JSON.parse would quote the secrets, so throw our own.
   if (value === undefined) throw unlockFailure();
   return value;
 }
 
-/** Binds a payload to its profile. */
+/** The associated data that binds a payload to its profile. */
 export function profileAad(profileId: string): string {
   return `${PROFILE_PAYLOAD_TAG}\0${profileId}`;
 }
@@ -240,7 +247,7 @@ export function profileIdentity(serverId: string, accountId: string): string {
   return `${required(serverId, "serverId")}--${required(accountId, "accountId")}`;
 }
 
-/** The text without blanks around it. */
+/** Returns the trimmed value; throws if it is missing or blank. */
 export function required(value: string | null | undefined, name: string): string {
   const trimmed = value?.trim();
   if (!trimmed) throw new Error(`${name} is required.`);

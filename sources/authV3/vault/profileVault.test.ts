@@ -81,7 +81,7 @@ test("a new profile is listed, active and open", async () => {
   expect(again.secrets).toEqual(secrets);
 });
 
-test("choosing or removing a profile closes the open one, and only its own keys go", async () => {
+test("selecting or removing a profile closes the open one, and removal deletes only its own keys", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const ada = await vault.createProfile({ ...behindPin, biometricQuickUnlock: true });
   vi.setSystemTime(Date.now() + 1);
@@ -102,7 +102,7 @@ test("choosing or removing a profile closes the open one, and only its own keys 
   expect(vault.getUnlockedProfile()).toBeNull();
 });
 
-test("a new profile was last changed when it was created, however long its PIN took", async () => {
+test("a new profile's updatedAt equals its createdAt, however long hashing the PIN took", async () => {
   const { header } = await vault.createProfile(behindPin);
   expect(header.updatedAt).toBe(header.createdAt);
   expect(await vault.listProfiles()).toEqual([header]);
@@ -123,7 +123,7 @@ test.each<[string, Partial<NewAccountProfile>]>([
   ["serverUrl is required.", { serverUrl: "" }],
   ["Remote account servers must use HTTPS.", { serverUrl: "http://192.168.0.2:13040" }],
   ["Passkeys are not supported by this browser.", { protection: "passkey" }],
-])("a profile is refused with %j and nothing is stored", async (message, change) => {
+])("an invalid profile is rejected with %j and nothing is stored", async (message, change) => {
   await expect(vault.createProfile({ ...device, ...change })).rejects.toThrow(message);
   expect(items.size).toBe(0);
 });
@@ -156,7 +156,7 @@ test("a paired profile names its computer and the production signaling endpoint"
   );
 });
 
-test("failed unlocks block for longer and longer until one succeeds", async () => {
+test("failed unlocks block for increasing periods until one succeeds", async () => {
   const start = Date.now();
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   await vault.createProfile(behindPin);
@@ -184,7 +184,7 @@ test("failed unlocks block for longer and longer until one succeeds", async () =
   expect(header).toMatchObject({ failedAttempts: 0, blockedUntil: null });
 });
 
-test("without its device key or its pepper a record is worthless", async () => {
+test("a record cannot be unlocked without its device key or pepper", async () => {
   await vault.createProfile(device);
   await vault.createProfile({ ...behindPin, accountId: "eve" });
   items.delete("zanvo.auth-v3.device-key.server--ada");
@@ -226,7 +226,7 @@ test("a record that an earlier build stored opens with its PIN", async () => {
   expect((await vault.unlock({ profileId, pin: PIN })).secrets).toEqual(secrets);
 });
 
-test("a payload opens for no other profile and no other key", async () => {
+test("a payload does not decrypt for another profile or with another key", async () => {
   const ada = (await vault.createProfile(device)).exportSessionKey();
   const eve = (await vault.createProfile({ ...device, accountId: "eve" })).exportSessionKey();
   const failure = "Account profile unlock failed.";
@@ -236,7 +236,7 @@ test("a payload opens for no other profile and no other key", async () => {
   expect((await vault.listProfiles()).map((header) => header.failedAttempts)).toEqual([0, 0]);
 });
 
-test("a failure never quotes the secrets it could not read", async () => {
+test("an error never quotes the secrets that could not be parsed", async () => {
   const { unlockKey } = await vault.createProfile(device);
   const record = JSON.parse(items.get(RECORD) ?? "");
   record.payload = encryptBytes(encodeUtf8("content key"), unlockKey, profileAad(profileId));
@@ -246,7 +246,7 @@ test("a failure never quotes the secrets it could not read", async () => {
   );
 });
 
-test("a profile that a lost index hides comes back when its account is added again", async () => {
+test("a profile missing from a lost index reappears when its account is added again", async () => {
   await vault.createProfile(device);
   items.set(INDEX, "{");
   expect(await vault.listProfiles()).toEqual([]);
@@ -257,8 +257,8 @@ test("a profile that a lost index hides comes back when its account is added aga
   expect((await vault.unlock({ profileId })).secrets).toEqual(secrets);
 });
 
-test("a creation or a removal cut short leaves no record that no list shows", async () => {
-  /** Runs the operation as if the app died after so many changes of the storage. */
+test("an interrupted creation or removal leaves no unlisted record", async () => {
+  /** Runs the operation as if the app crashed after `changes` writes to the storage. */
   async function cutShort(changes: number, operation: () => Promise<unknown>): Promise<void> {
     const { set, remove } = storage;
     let left = changes;
@@ -290,7 +290,7 @@ test("a creation or a removal cut short leaves no record that no list shows", as
   expect([...items]).toEqual([[INDEX, "[]"]]);
 });
 
-test("a token renewed while a PIN is hashed is kept, and so is every failure", async () => {
+test("a token refreshed while a PIN is being hashed is kept, and every failed attempt is counted", async () => {
   const sessionKey = (await vault.createProfile(behindPin)).exportSessionKey();
   const [unlocked] = await Promise.all([
     vault.unlock({ profileId, pin: PIN }),
@@ -303,7 +303,7 @@ test("a token renewed while a PIN is hashed is kept, and so is every failure", a
   expect((await vault.listProfiles())[0]?.failedAttempts).toBe(2);
 });
 
-test("a profile removed while its PIN is hashed stays removed", async () => {
+test("a profile removed while its PIN is being hashed stays removed", async () => {
   await vault.createProfile(behindPin);
   const { get } = storage;
   const hashing = new Promise<void>((resolve) => {
@@ -320,7 +320,7 @@ test("a profile removed while its PIN is hashed stays removed", async () => {
   expect(items.has(RECORD)).toBe(false);
 });
 
-test("saving other secrets never puts a spent refresh token back", async () => {
+test("saving other secrets never restores a spent refresh token", async () => {
   const profile = await vault.createProfile(behindPin);
   const renewed = { refreshToken: "renewed" };
   await vault.updateSecretsWithSessionKey(profileId, profile.exportSessionKey(), renewed);
@@ -334,7 +334,7 @@ test("saving other secrets never puts a spent refresh token back", async () => {
   expect(await storedToken()).toBe("own");
 });
 
-test("quick unlock can be set up again once the device has dropped its key", async () => {
+test("quick unlock can be set up again after the device invalidates its key", async () => {
   await vault.createProfile({ ...behindPin, biometricQuickUnlock: true });
   const quickUnlock = () => vault.unlock({ profileId, useBiometric: true });
   expect((await quickUnlock()).secrets).toEqual(secrets);
@@ -359,7 +359,7 @@ test("quick unlock can be set up again once the device has dropped its key", asy
   expect((await quickUnlock()).header.biometricQuickUnlock).toBe(true);
 });
 
-test("while the person confirms quick unlock, the session is renewed and the profile locked", async () => {
+test("the session may be refreshed and the profile locked while the user confirms quick unlock", async () => {
   const profile = await vault.createProfile(behindPin);
   const sessionKey = profile.exportSessionKey();
   const { get } = storage;
@@ -380,13 +380,13 @@ test("while the person confirms quick unlock, the session is renewed and the pro
   expect(unlocked.secrets).toEqual({ ...secrets, refreshToken: "renewed" });
 });
 
-test("quick unlock is for profiles with a PIN", async () => {
+test("quick unlock requires a PIN-protected profile", async () => {
   await expect(vault.enableBiometricQuickUnlock(await vault.createProfile(device))).rejects.toThrow(
     "Set a PIN before enabling biometric unlock.",
   );
 });
 
-test("a restart reopens a profile once, soon, and only without a PIN", async () => {
+test("a restart reopens a profile only once, within the time limit, and only if it has no PIN", async () => {
   const now = Date.now();
   await vault.createProfile(device);
   await vault.createProfile({ ...behindPin, accountId: "eve" });
@@ -402,7 +402,7 @@ test("a restart reopens a profile once, soon, and only without a PIN", async () 
   expect(await reopened("server--eve", now)).toBeNull();
 });
 
-test("a record that a passkey protects opens with what the passkey returns", async () => {
+test("a passkey-protected record unlocks with the passkey's PRF output", async () => {
   const profile = await vault.createProfile(device);
   const output = randomBytes(32);
   const id = randomBytes(16);

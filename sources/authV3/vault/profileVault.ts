@@ -40,7 +40,7 @@ const ACTIVE_ITEM = "zanvo.auth-v3.active-profile";
 const REOPEN_ITEM = "zanvo.auth-v3.reopen-after-restart";
 const RECORD_ITEM = "zanvo.auth-v3.profile.";
 
-/** How long after its reload into a new interface the app may reopen the profile by itself. */
+/** How long after reloading into a new UI the app may reopen the profile automatically. */
 export const REOPEN_AFTER_RESTART_MS = 120_000;
 
 export interface NewAccountProfile {
@@ -48,7 +48,7 @@ export interface NewAccountProfile {
   readonly serverUrl: string;
   readonly accountId: string;
   readonly accountName: string;
-  /** The paired computer, where the secrets do not name it. */
+  /** The paired computer, used when the secrets do not name it. */
   readonly pairedMachine?: PairedMachineIdentity;
   readonly protection: ProfileProtection;
   readonly pin?: string;
@@ -63,15 +63,17 @@ export interface ProfileUnlockRequest {
   readonly useBiometric?: boolean;
 }
 
-/** The phone's account profiles: sealed in its secure store, at most one of them open. */
+/**
+ * The phone's account profiles, encrypted in its secure store. At most one is unlocked at a time.
+ */
 export class AccountProfileVault {
   private active: UnlockedAccountProfile | null = null;
 
   /**
-   * Prompts and PIN hashing take their time, and a session may be renewed meanwhile. So no change
-   * keeps an older copy of a record: each takes its turn here, reads the record and writes it back.
+   * Serializes record changes. A session may be refreshed during a prompt or PIN hashing, so each
+   * change re-reads the record inside this queue instead of writing back a stale copy.
    */
-  private readonly inTurn = createKeyedQueue<string>();
+  private readonly enqueue = createKeyedQueue<string>();
 
   constructor(private readonly storage: ProfileStorage = createDefaultProfileStorage()) {}
 
@@ -99,7 +101,7 @@ export class AccountProfileVault {
       throw new Error("Biometric quick unlock can only be added to a PIN-protected profile.");
     }
     const profileId = profileIdentity(profile.serverId, profile.accountId);
-    return this.inTurn(profileId, () => this.storeNewProfile(profileId, profile));
+    return this.enqueue(profileId, () => this.storeNewProfile(profileId, profile));
   }
 
   async unlock({
@@ -113,7 +115,8 @@ export class AccountProfileVault {
       const seconds = Math.ceil(blockedFor / 1000);
       throw new Error(`Too many unlock attempts. Try again in ${seconds} seconds.`);
     }
-    // Often the first work of the app's start: an unready library would count as a failed attempt.
+    // This often runs first at start-up, and an uninitialized library would count as a failed
+    // attempt.
     await cryptoReady();
     let unlockKey: Uint8Array | undefined;
     try {
@@ -156,7 +159,8 @@ export class AccountProfileVault {
     await this.changeRecord(profileId, (record) => {
       profile.assertOpen();
       const stored = openSecrets(record, profileId, profile.unlockKey);
-      // The session may have been renewed since the profile was opened, which spends the older token.
+      // Keep the stored refresh token: a refresh since the unlock would have spent the one in
+      // memory.
       Object.assign(profile.secrets, { refreshToken: stored.refreshToken }, patch);
       sealSecrets(record, profileId, profile.unlockKey, profile.secrets);
     });
@@ -188,7 +192,10 @@ export class AccountProfileVault {
     await this.storage.set(REOPEN_ITEM, JSON.stringify({ profileId, at }));
   }
 
-  /** The profile that the app may reopen without asking. The entry counts once, whatever comes of it. */
+  /**
+   * Returns the profile that the app may reopen without prompting. Reading consumes the entry,
+   * valid or not.
+   */
   async takeProfileToReopen(now = Date.now()): Promise<AccountProfileHeader | null> {
     const text = await this.storage.get(REOPEN_ITEM);
     if (!text) return null;
@@ -215,10 +222,10 @@ export class AccountProfileVault {
 
   async removeProfile(profileId: string): Promise<void> {
     if (this.active?.header.profileId === profileId) this.lock();
-    await this.inTurn(profileId, async () => {
+    await this.enqueue(profileId, async () => {
       await this.storage.remove(RECORD_ITEM + profileId);
       await removeProtectorKeys(this.storage, profileId);
-      // Last, so that a removal cut short leaves nothing that no list shows.
+      // Update the index last, so that an interrupted removal leaves no unlisted record.
       await this.changeIndex((profileIds) => profileIds.filter((id) => id !== profileId));
     });
     if ((await this.getActiveProfileId()) === profileId) await this.storage.remove(ACTIVE_ITEM);
@@ -230,7 +237,7 @@ export class AccountProfileVault {
   ): Promise<UnlockedAccountProfile> {
     const stored = await this.storage.get(RECORD_ITEM + profileId);
     if (stored) {
-      // A lost or damaged index hides the profile that the person is now told to choose.
+      // The error tells the user to choose this profile, so restore it to a lost or corrupt index.
       if (parseProfileRecord(stored)) await this.addToIndex(profileId);
       throw new Error(
         "This account is already saved on this client. Choose its existing profile instead; pairing again did not change it.",
@@ -277,9 +284,9 @@ export class AccountProfileVault {
   }
 
   private recordFailedAttempt(profileId: string, biometricKeyGone: boolean): Promise<void> {
-    return this.inTurn(profileId, async () => {
+    return this.enqueue(profileId, async () => {
       const record = await this.readRecord(profileId);
-      // A profile removed in the meantime must not come back for its failure count.
+      // Do not recreate a profile that was removed in the meantime.
       if (!record) return;
       const { header } = record;
       const now = Date.now();
@@ -288,7 +295,7 @@ export class AccountProfileVault {
       header.blockedUntil = block ? now + block : null;
       header.updatedAt = now;
       if (biometricKeyGone) {
-        // No try can succeed any more, so that quick unlock has to be offered for setup again.
+        // Biometric unlock can never succeed now; clear it so that its setup is offered again.
         record.biometricProtector = null;
         header.biometricQuickUnlock = false;
       }
@@ -306,7 +313,7 @@ export class AccountProfileVault {
     profileId: string,
     change: (record: AccountProfileRecord) => Result,
   ): Promise<Result> {
-    return this.inTurn(profileId, async () => {
+    return this.enqueue(profileId, async () => {
       const record = await this.requireRecord(profileId);
       const result = change(record);
       record.header.updatedAt = Date.now();
@@ -341,13 +348,13 @@ export class AccountProfileVault {
   }
 
   private changeIndex(change: (profileIds: string[]) => string[]): Promise<void> {
-    return this.inTurn(INDEX_ITEM, async () => {
+    return this.enqueue(INDEX_ITEM, async () => {
       await this.storage.set(INDEX_ITEM, JSON.stringify(change(await this.readIndex())));
     });
   }
 }
 
-/** The phone's one vault. */
+/** The phone's shared vault instance. */
 export const nativeAccountProfileVault = new AccountProfileVault();
 
 function newHeader(profileId: string, profile: NewAccountProfile): AccountProfileHeader {
@@ -385,7 +392,10 @@ function pairedMachineOf(
   });
 }
 
-/** Two free tries, then a wait that doubles from one second up to 256. */
+/**
+ * Returns the lockout in milliseconds: none for the first two failures, then doubling from 1 to 256
+ * seconds.
+ */
 function blockAfter(failedAttempts: number): number {
   return failedAttempts < 3 ? 0 : 1000 * 2 ** Math.min(failedAttempts - 3, 8);
 }
