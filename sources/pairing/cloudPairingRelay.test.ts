@@ -49,7 +49,7 @@ const inAMinute = () => Date.now() + 60_000;
 describe("an offer in a mailbox", () => {
   const offer = offerOf("https://zanvo.test");
 
-  it("opens once, to whoever types its code", async () => {
+  it("can be claimed once, with its code", async () => {
     const { origin } = await start(createPairingRelay());
     const { zoda, relayUrl } = await publishCloudPairingMailbox(offer, inAMinute(), `${origin}/`);
     expect(relayUrl).toBe(origin);
@@ -68,12 +68,12 @@ describe("an offer in a mailbox", () => {
       new Response("<p>", { status: 502 }),
       "Cloud pairing failed: HTTP 502",
     ],
-  ])("is refused when the relay %s", async (_name, answer, sentence) => {
+  ])("is rejected when the relay %s", async (_name, answer, sentence) => {
     const { origin } = await start({ fetch: () => answer });
     await expect(claimCloudPairingMailbox("ABCDEFGHJK", origin)).rejects.toThrow(sentence);
   });
 
-  it("is not asked for before a whole code is typed", async () => {
+  it("is not requested until the code is long enough", async () => {
     await expect(claimCloudPairingMailbox("ab-c.d e")).rejects.toThrow(
       "Enter the cloud pairing code from the other device.",
     );
@@ -96,12 +96,12 @@ describe("an offer in a mailbox", () => {
   });
 });
 
-it.each(["", "relay", "http://relay.test"])("takes no relay at %j", (relayUrl) => {
+it.each(["", "relay", "http://relay.test"])("rejects the relay URL %j", (relayUrl) => {
   expect(() => resolvePairingRelayUrl(relayUrl)).toThrow("Cloud pairing relay is not configured.");
 });
 
 describe("a relay session", () => {
-  /** The computer's own server gives these answers by the last part of the path. */
+  /** Opens a session whose local server responds according to the last path segment. */
   async function openSession(answers: Record<string, () => Response>) {
     const relay = await start(createPairingRelay());
     const requests: { path: string; body: unknown }[] = [];
@@ -124,7 +124,7 @@ describe("a relay session", () => {
     return { session, requests, onVerificationZoda };
   }
 
-  /** As a phone asks, which knows only the relay's offer. */
+  /** Sends a request as a phone would, knowing only the relay's offer. */
   async function ask({ payload }: PairingRelaySession, action: string, body: object = {}) {
     const { serverUrl, pairingId, claimSecret } = payload;
     const response = await fetch(`${serverUrl}/v3/device-pairings/${pairingId}/${action}`, {
@@ -136,7 +136,7 @@ describe("a relay session", () => {
 
   const expiresAtMs = inAMinute();
 
-  it("lets a phone claim the local pairing and hands out nothing else of it", async () => {
+  it("lets a phone claim the local pairing and exposes nothing else about it", async () => {
     let state = "claimed";
     const { session, requests, onVerificationZoda } = await openSession({
       claim: () => Response.json({ state, expiresAtMs, verificationZoda: "LOCAL", secret: 1 }),
@@ -169,7 +169,7 @@ describe("a relay session", () => {
     });
   });
 
-  it("tells a phone of no approval that lacks the key or the device", async () => {
+  it("does not report an approval that lacks the key or the device id", async () => {
     const { session } = await openSession({
       claim: () => Response.json({ state: "claimed", expiresAtMs }),
       "claim-status": () =>
@@ -179,7 +179,7 @@ describe("a relay session", () => {
     expect((await ask(session, "claim-status")).body).toEqual({ error: "invalid_local_response" });
   });
 
-  it("keeps to the claimant that the local server accepted", async () => {
+  it("keeps the claimant that the local server accepted", async () => {
     let isClaimed = false;
     const { session, onVerificationZoda } = await openSession({
       claim() {
@@ -200,7 +200,7 @@ describe("a relay session", () => {
     expect((await ask(session, "claim-status")).body).toMatchObject({ verificationZoda });
   });
 
-  it("passes on of the server's capabilities what a phone reads", async () => {
+  it("forwards only the server capabilities that a phone reads", async () => {
     const { session } = await openSession({
       capabilities: () =>
         Response.json({
@@ -225,7 +225,7 @@ describe("a relay session", () => {
     ["a status that nobody has claimed", "claim-status", {}],
     ["a claim with a field too many", "claim", { ...claimant, admin: "yes" }],
     ["a claim with a field too few", "claim", { ...claimant, label: undefined }],
-  ])("does not pass on %s", async (_name, action, body) => {
+  ])("does not forward %s", async (_name, action, body) => {
     const { session, requests } = await openSession({});
     expect(await ask(session, action, body)).toEqual({
       status: 502,
@@ -235,8 +235,8 @@ describe("a relay session", () => {
   });
 });
 
-describe("a relay that does not keep to the rules", () => {
-  /** Grants a session with these changes, and sends the computer these frames. */
+describe("a misbehaving relay", () => {
+  /** Grants a session with these overrides, and sends the computer these frames. */
   async function openAt(change: object, frames: unknown[] = []) {
     const sent: unknown[] = [];
     const service: Service = {
@@ -282,11 +282,11 @@ describe("a relay that does not keep to the rules", () => {
       },
     ],
     ["another socket", { desktopWebSocketUrl: "wss://other.test/desktop" }],
-  ])("grants nothing with %s", async (_name, change) => {
+  ])("a session grant with %s is rejected", async (_name, change) => {
     await expect(openAt(change)).rejects.toThrow("Secure pairing relay session failed: HTTP 200");
   });
 
-  it("gets no answer to a request of another form", async () => {
+  it("gets no response to a malformed request", async () => {
     const request = { type: "proxy_request", action: "claim-status", body: {} };
     const { session, sent } = await openAt({}, [
       { ...request, requestId: "r".repeat(15) },

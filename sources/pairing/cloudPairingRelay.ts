@@ -1,3 +1,7 @@
+/**
+ * Publishes a pairing offer to the cloud relay under a short code, and claims an offer by that
+ * code.
+ */
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
 import { type DevicePairingOobPayload, isDevicePairingOobPayload } from "./devicePairingOffer";
@@ -8,7 +12,7 @@ import { resolvePairingRelayUrl } from "./pairingRelayAddress";
 export { resolvePairingRelayUrl } from "./pairingRelayAddress";
 export { createPairingRelaySession, type PairingRelaySession } from "./pairingRelaySession";
 
-/** An offer that waits at the relay for whoever types its code. */
+/** An offer stored at the relay until someone claims it with its code. */
 export interface CloudPairingMailbox {
   readonly zoda: string;
   readonly expiresAtMs: number;
@@ -28,22 +32,25 @@ export async function publishCloudPairingMailbox(
     method: "POST",
     json: { zoda, payload: offer, expiresAtMs },
   });
-  const answer = await readJsonAnswer(response);
+  const responseBody = await readJsonAnswer(response);
   if (!response.ok) {
-    throw new Error(`Cloud pairing publish failed: ${refusalOf(response, answer)}`);
+    throw new Error(`Cloud pairing publish failed: ${refusalOf(response, responseBody)}`);
   }
   if (
-    !isRecord(answer) ||
-    typeof answer.zoda !== "string" ||
-    answer.zoda.trim().toUpperCase() !== zoda ||
-    typeof answer.expiresAtMs !== "number"
+    !isRecord(responseBody) ||
+    typeof responseBody.zoda !== "string" ||
+    responseBody.zoda.trim().toUpperCase() !== zoda ||
+    typeof responseBody.expiresAtMs !== "number"
   ) {
     throw new Error("Cloud pairing relay returned an invalid mailbox.");
   }
-  return { zoda, expiresAtMs: answer.expiresAtMs, relayUrl: relay };
+  return { zoda, expiresAtMs: responseBody.expiresAtMs, relayUrl: relay };
 }
 
-/** The offer behind a typed code. The code covers the offer, so the relay cannot hand out another one. */
+/**
+ * Fetches the offer for a typed code. The code is a hash of the offer, so the relay cannot
+ * substitute another one.
+ */
 export async function claimCloudPairingMailbox(
   typedZoda: string,
   relayUrl?: string,
@@ -56,9 +63,9 @@ export async function claimCloudPairingMailbox(
   const response = await pairingFetch(`${relay}/v2/mailboxes/${pathSegment(zoda)}`, {
     method: "POST",
   });
-  const answer = await readJsonAnswer(response);
-  if (!response.ok) throw new Error(`Cloud pairing failed: ${refusalOf(response, answer)}`);
-  const offer = isRecord(answer) ? answer.payload : null;
+  const responseBody = await readJsonAnswer(response);
+  if (!response.ok) throw new Error(`Cloud pairing failed: ${refusalOf(response, responseBody)}`);
+  const offer = isRecord(responseBody) ? responseBody.payload : null;
   if (!isDevicePairingOobPayload(offer)) {
     throw new Error("Cloud pairing relay returned an invalid payload.");
   }

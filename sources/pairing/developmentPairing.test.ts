@@ -14,7 +14,7 @@ const claim = {
   pairedWebRtc: { machineId: "mach" },
 };
 
-// The claim has tests of its own. Here it only has to be given the offer and be told of the approval.
+// The claim is tested elsewhere. This fake only receives the offer and triggers the approval.
 const claimed = vi.hoisted(() => vi.fn());
 vi.mock("./devicePairingClaim", () => ({
   COMPUTER_SERVER: "http://127.0.0.1:13040",
@@ -86,7 +86,7 @@ it.each([
     { ...pairing, claimSecret: " " },
     "Development pairing response omitted pairing claim secret.",
   ],
-])("refuses %s", async (_name, offered, sentence) => {
+])("rejects %s", async (_name, offered, sentence) => {
   await expect(pair(offered, () => Response.json({}))).rejects.toThrow(sentence);
 });
 
@@ -96,7 +96,7 @@ it.each([
     "Local server pairing test request failed (HTTP 503): busy",
   ],
   [new Response(null, { status: 204 }), "Development pairing server returned an invalid response."],
-])("fails when the approval fails: %#", async (answer, sentence) => {
+])("rejects when the approval fails: %#", async (answer, sentence) => {
   await expect(pair(pairing, () => answer)).rejects.toThrow(sentence);
 });
 
@@ -107,7 +107,7 @@ it.each([
   ["http://[::1]:13040", false],
   ["http://10.0.2.2:13040", false],
   ["localhost", false],
-])("is for servers of this device: %s is %s", async (serverUrl, available) => {
+])("is available only for loopback servers: %s is %s", async (serverUrl, available) => {
   expect(isDevTestPairingAvailable(serverUrl)).toBe(available);
   if (available) return;
   await expect(createDevTestPairedProfile({ serverUrl, protection: "device" })).rejects.toThrow(
@@ -115,7 +115,7 @@ it.each([
   );
 });
 
-it("hands a link over once", () => {
+it("delivers a link only once", () => {
   rememberPendingDevicePairing("first");
   rememberPendingDevicePairing("link");
   expect([consumePendingDevicePairing(), consumePendingDevicePairing()]).toEqual(["link", null]);

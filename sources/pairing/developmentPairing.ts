@@ -21,15 +21,18 @@ export interface DevTestPairingOptions
   readonly onStatus?: (status: DevicePairingStatus) => void;
 }
 
-/** Judges the address alone. Whoever offers this to a person also checks that the build is for development. */
+/**
+ * Checks only the URL. A caller that offers this to the user must also check that this is a
+ * development build.
+ */
 export function isDevTestPairingAvailable(serverUrl: string): boolean {
   const url = URL.canParse(serverUrl) ? new URL(serverUrl) : null;
   return url?.protocol === "http:" && ["127.0.0.1", "localhost"].includes(url.hostname);
 }
 
 /**
- * Pairs without a second device: the development server on this device's own loopback address makes
- * the offer and approves the claim at once.
+ * Pairs without a second device: the development server on the loopback address creates the offer
+ * and approves the claim at once.
  */
 export async function createDevTestPairedProfile(
   options: DevTestPairingOptions,
@@ -72,13 +75,15 @@ export async function createDevTestPairedProfile(
 
 async function devTestJson(url: string, json?: object): Promise<UnknownRecord> {
   const response = await pairingFetch(url, { method: "POST", json });
-  const answer = await readAnswerBody(response);
+  const responseBody = await readAnswerBody(response);
   if (!response.ok) {
     const detail =
-      isRecord(answer) && typeof answer.message === "string" ? `: ${answer.message}` : "";
+      isRecord(responseBody) && typeof responseBody.message === "string"
+        ? `: ${responseBody.message}`
+        : "";
     throw new Error(`Local server pairing test request failed (HTTP ${response.status})${detail}`);
   }
-  if (isRecord(answer)) return answer;
+  if (isRecord(responseBody)) return responseBody;
   throw new Error("Development pairing server returned an invalid response.");
 }
 

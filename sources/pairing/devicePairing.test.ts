@@ -12,7 +12,7 @@ afterEach(() => clearDefaultZanvoZodaHost());
 
 const account = { accountId: "acct", serverUrl: "https://zanvo.test" };
 
-/** The open account of a computer, whose server gives these answers by path. */
+/** Sets up a computer's open account, whose server returns these responses by path. */
 function openAccount(answers: Record<string, Response>, host: Partial<ZanvoZodaHost> = {}) {
   const answer = async (path: string) =>
     answers[path]?.clone() ?? new Response(null, { status: 204 });
@@ -67,7 +67,7 @@ describe("approving", () => {
   it.each([
     ["another account's bootstrap", { ...bootstrap, accountId: "other" }],
     ["a bootstrap without machine", { ...bootstrap, localMachine: { machineId: " " } }],
-  ])("gives no remote permissions on %s", async (_name, document) => {
+  ])("grants no remote permissions on %s", async (_name, document) => {
     const { sealDevicePairingBundle } = openAccount({ "/v3/bootstrap": Response.json(document) });
     await expect(approveDevicePairing("pair/1", "CODE", "key", ["terminal"])).rejects.toThrow(
       "Zanvo could not identify this machine.",
@@ -75,7 +75,7 @@ describe("approving", () => {
     expect(sealDevicePairingBundle).not.toHaveBeenCalled();
   });
 
-  it("says when the machine has left the account, and passes other refusals on", async () => {
+  it("explains that the machine has left the account, and rethrows other errors", async () => {
     const refusal = (error: string) => Response.json({ error }, { status: 409 });
     openAccount({ [approvePath]: refusal("remote_access_machine_not_found") });
     await expect(approveDevicePairing("pair/1", "CODE", "key")).rejects.toThrow(
@@ -100,7 +100,7 @@ describe("approving", () => {
   });
 });
 
-it("offers the pairing at the host's own address", async () => {
+it("builds the offer with the host's server URL", async () => {
   const { fetch } = openAccount({});
   const pairing = { serverIdentity: "srv", pairingId: "pair/1", claimSecret: "secret" };
   expect(await buildDevicePairingOobPayload(pairing)).toEqual({
@@ -112,7 +112,7 @@ it("offers the pairing at the host's own address", async () => {
   expect(fetch.mock.calls[0]).toMatchObject(["/v3/device-pairings/pair%2F1", { method: "DELETE" }]);
 });
 
-it("offers no address that a device could not ask", () => {
+it("rejects a server URL that a device could not request", () => {
   expect(() => resolveDevicePairingServerUrl("zanvo")).toThrow("must be an absolute HTTP(S) URL.");
   expect(() => resolveDevicePairingServerUrl("ws://zanvo.test")).toThrow("must use HTTP or HTTPS.");
 });

@@ -10,9 +10,11 @@ import {
 } from "@zanvo/zoda/server/requests";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
 
-/** What the computer does with a pairing at its account server. Needs an open account. */
+/**
+ * The computer's side of device pairing: requests to its account server. They need an open account.
+ */
 
-/** The account server's pairing, as it sent it. Only these fields are read here. */
+/** A pairing as the account server sent it. Only the named fields are read here. */
 export interface DevicePairingRecord {
   readonly serverIdentity: string;
   readonly pairingId: string;
@@ -33,8 +35,8 @@ export async function cancelDevicePairing(pairingId: string): Promise<void> {
 }
 
 /**
- * Seals the account's key for the claimant and lets it in. Show the person the code derived from this
- * very claimant, and approve only once it equals the one on the new device.
+ * Seals the account's key for the claimant and admits it. First show the user the code derived from
+ * this same claimant, and approve only if it matches the one on the new device.
  */
 export async function approveDevicePairing(
   pairingId: string,
@@ -76,7 +78,7 @@ export async function approveDevicePairing(
   }
 }
 
-/** The offer that this computer hands out for a pairing it has created. */
+/** Builds the offer that this computer shares for a pairing it has created. */
 export async function buildDevicePairingOobPayload({
   serverIdentity,
   pairingId,
@@ -102,7 +104,7 @@ export function resolveDevicePairingServerUrl(serverUrl: string): string {
   return withoutTrailingSlashes(text);
 }
 
-/** This computer's machine at the account server; remote permissions are given for that one alone. */
+/** Returns this computer's machine id; remote permissions are granted for that machine only. */
 async function resolveRemoteAccessMachine(identity: RequestIdentity): Promise<string> {
   const bootstrap = await requestJsonForIdentity(identity, "/v3/bootstrap");
   if (

@@ -52,12 +52,12 @@ describe("the machine of the bundle", () => {
     ["nothing to choose", [keyless], undefined, "Pairing requires exactly one selected machine."],
     ["two active ones", [active, machine("other", true)], undefined, "Stop duplicate machines"],
     ["a machine without keys", [keyless, active], "keyless", "is missing its pairing keys."],
-  ])("fails with %s", (_name, machines, machineId, sentence) => {
+  ])("throws with %s", (_name, machines, machineId, sentence) => {
     expect(() => build(machines, machineId)).toThrow(sentence);
   });
 });
 
-it("takes no account key of another length", () => {
+it("rejects an account key of the wrong length", () => {
   expect(() => buildDevicePairingBundle(key.subarray(1), {})).toThrow(
     "The account content key is invalid.",
   );
@@ -66,7 +66,7 @@ it("takes no account key of another length", () => {
 it.each([
   ["another format", { format: "zanvo-device-pairing-bundle-v2" }],
   ["a blank key", { machineExchangePublicKey: "  " }],
-])("refuses a bundle with %s", (_name, change) => {
+])("rejects a bundle with %s", (_name, change) => {
   const bundle = { ...JSON.parse(build([machine("m1", true)])), ...change };
   expect(() => parseDevicePairingBundle(encodeUtf8(JSON.stringify(bundle)))).toThrow(
     "The sealed pairing bundle is invalid.",

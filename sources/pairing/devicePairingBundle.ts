@@ -6,7 +6,7 @@ import { normalizePairedMachineIdentity, type PairedMachineIdentity } from "./pa
 
 export const DEVICE_PAIRING_BUNDLE_FORMAT = "zanvo-device-pairing-bundle-v1";
 
-/** An ephemeral public key and a nonce; the box comes after them. */
+/** The ephemeral public key and the nonce that precede the box. */
 const ENVELOPE_HEAD_BYTES = 56;
 
 const filledText = v.pipe(v.string(), v.trim(), v.nonEmpty());
@@ -22,8 +22,9 @@ const bundleSchema = v.object({
 });
 
 /**
- * What a newly paired device gets of the account: its content key, in standard base64, and the one
- * computer that it reaches. The computer's keys come in standard or URL-safe base64.
+ * What a newly paired device receives: the account's content key, in standard base64, and the
+ * identity of the computer that it connects to. The computer's keys are standard or URL-safe
+ * base64.
  */
 export interface DevicePairingBundle {
   readonly format: typeof DEVICE_PAIRING_BUNDLE_FORMAT;
@@ -51,7 +52,10 @@ type MachineWithKeys = PairableMachine & {
   readonly metadata: { readonly signingPublicKey: string; readonly keyExchangePublicKey: string };
 };
 
-/** The bytes to seal for the new device. Without a machine id there must be exactly one to choose. */
+/**
+ * Builds the plaintext to seal for the new device. Without `machineId`, there must be exactly one
+ * candidate machine.
+ */
 export function buildDevicePairingBundle(
   accountContentKey: Uint8Array,
   machines: Readonly<Record<string, PairableMachine>>,
@@ -83,7 +87,10 @@ export function buildDevicePairingBundle(
   return encodeUtf8(JSON.stringify(bundle));
 }
 
-/** Opens the bundle that the computer has sealed for this device. `failures` are the caller's sentences. */
+/**
+ * Decrypts the bundle that the computer sealed for this device. `failures` holds the error messages
+ * to throw.
+ */
 export function openDevicePairingBundle(
   envelope: Uint8Array,
   privateKey: Uint8Array,
@@ -126,7 +133,7 @@ function hasPairingKeys(machine: PairableMachine): machine is MachineWithKeys {
   );
 }
 
-/** The only active machine, or the only one at all while none is active. */
+/** Returns the only active machine or, if none is active, the only machine. */
 function onlyMachine(machines: readonly MachineWithKeys[]): MachineWithKeys | undefined {
   const active = machines.filter((machine) => machine.active);
   const choice = active.length > 0 ? active : machines;

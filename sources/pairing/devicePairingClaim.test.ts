@@ -23,7 +23,7 @@ import {
 } from "./devicePairingClaim";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
 
-// The claim waits before it asks for its approval; no test has to.
+// Skip the delay between approval polls.
 vi.mock("@zanvo/zoda/lib/abort", async (original) => ({
   ...(await original<typeof import("@zanvo/zoda/lib/abort")>()),
   delay: async () => undefined,
@@ -67,7 +67,7 @@ afterEach(async () => {
   await server.close();
 });
 
-/** Reaches the computer's server without any network of peers. */
+/** A fake tunnel that reaches the computer's server without WebRTC. */
 const openTunnel = vi.fn<OpenPairedTunnel>(async () => ({
   transport: {
     fetch: (input, init) => fetch(server.origin + new URL(String(input)).pathname, init),
@@ -113,13 +113,13 @@ describe("a phone joins the computer's account", () => {
       const ends = openTunnel.mock.lastCall?.[0];
       expect(ends?.clientDeviceId).toBe(paired.pairedWebRtc.clientDeviceId);
       expect(closeTunnel).toHaveBeenCalledOnce();
-      // What the claim still held of the account's key is gone; the tunnel wipes its own copy.
+      // The claim has wiped the keys it still held; the tunnel wipes its own copies.
       expect(ends?.machineSigningPublicKey).toEqual(new Uint8Array(32));
     },
   );
 });
 
-/** Offers, claims and, once the code was shown, does as the person decides. */
+/** Offers and claims a pairing, then calls `decide` in place of the user once the code is shown. */
 async function pair(
   decide: (offered: PairingOffer, shown: string) => Promise<void>,
   tunnel: OpenPairedTunnel = openTunnel,
@@ -139,13 +139,13 @@ async function approve(offered: PairingOffer): Promise<void> {
   await offered.approve();
 }
 
-describe("a relay that puts its own keys in place of the phone's", () => {
+describe("a relay that substitutes its own keys for the phone's", () => {
   beforeEach(() => {
     const keyExchangePublicKey = encodeBase64(exchangeKeyPair().publicKey);
     alterClaim = (claimant) => ({ ...claimant, keyExchangePublicKey });
   });
 
-  it("shows by two different codes", async () => {
+  it("is exposed by two different codes", async () => {
     const refused = pair(async (offered, shown) => {
       expect(await offered.verificationCode()).toMatch(/^[A-Z2-9]{5}-[A-Z2-9]{5}$/);
       expect(await offered.verificationCode()).not.toBe(shown);
@@ -155,7 +155,7 @@ describe("a relay that puts its own keys in place of the phone's", () => {
     expect(openTunnel).not.toHaveBeenCalled();
   });
 
-  it("leaves the phone without an account, should the person approve all the same", async () => {
+  it("leaves the phone without an account, even if the user approves anyway", async () => {
     await expect(pair(approve)).rejects.toThrow(
       "Pairing failed during decrypt-approved-bundle: Could not decrypt the exact-machine WebRTC pairing bundle.",
     );
@@ -197,7 +197,7 @@ describe("the sign-in through the tunnel", () => {
   });
 });
 
-it("logs what the tunnel reports, also where no error comes with it", async () => {
+it("logs the tunnel's reports, even those without an error", async () => {
   await pair(approve, async (ends) => {
     ends.onError?.("Signaling error: rate_limited later", { zoda: "rate_limited" });
     return openTunnel(ends);
@@ -208,7 +208,7 @@ it("logs what the tunnel reports, also where no error comes with it", async () =
   );
 });
 
-it("gives the sign-in 25 seconds", async () => {
+it("times out after 25 seconds", async () => {
   const silent: OpenPairedTunnel = async () => ({
     transport: {
       fetch: (_input, init) => {
@@ -265,7 +265,7 @@ describe("before anything is claimed", () => {
     await ended;
   });
 
-  it("a server that answers with more than a pairing needs ends it", async () => {
+  it("an oversized response ends the pairing", async () => {
     const capabilities = () => ({ padding: "a".repeat(1_048_576) });
     const endless = await serve([createAccountServer({ capabilities })]);
     await expect(claim({ serverUrl: endless.origin })).rejects.toThrow(
@@ -274,13 +274,13 @@ describe("before anything is claimed", () => {
     await endless.close();
   });
 
-  it("another server's identity ends the pairing", async () => {
+  it("a different server identity ends the pairing", async () => {
     await expect(claim({ serverIdentity: "other" })).rejects.toThrow(
       "Pairing stopped because the server identity or protocol does not match the Connect payload.",
     );
   });
 
-  it("a server with another signaling service is refused", async () => {
+  it("a server with another signaling service is rejected", async () => {
     const other = createAccountServer({
       capabilities: () => ({
         pairedTransports: ["webrtc"],
@@ -294,12 +294,12 @@ describe("before anything is claimed", () => {
     await otherServer.close();
   });
 
-  it("an unknown pairing fails in the server's words", async () => {
+  it("an unknown pairing fails with the server's message", async () => {
     await expect(claim({})).rejects.toThrow("This pairing request expired or was cancelled.");
   });
 });
 
-it("gives up when nobody approves in time", async () => {
+it("times out when the pairing is not approved", async () => {
   const offered = await offerDevicePairing(account, machine, server.origin);
   const offer = parseDevicePairingPayload(offered.link) as DevicePairingOobPayload;
   const tooLate = claimDevicePairing(offer, undefined, () => {

@@ -1,3 +1,7 @@
+/**
+ * The phone's side of device pairing: claims an offer, waits for approval and signs in through the
+ * tunnel.
+ */
 import { DEFAULT_STANDALONE_SERVER_URL } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
 import { PRODUCT } from "@zanvo/zoda/authV3/crypto/signedStatement";
 import {
@@ -40,17 +44,17 @@ export { parseDevicePairingPayload } from "./devicePairingOffer";
 export interface DevicePairingStatus {
   readonly phase: "claiming" | "verifying" | "connecting" | "approved";
   readonly message: string;
-  /** To be compared with the code on the computer; only while it waits for the approval. */
+  /** The code to compare with the one on the computer. Set only in the "verifying" phase. */
   readonly verificationZoda?: string;
 }
 
 export interface DevicePairingVerification {
   readonly verificationZoda: string;
-  /** What the server calls this claim. It proves nothing, so no person is ever shown it. */
+  /** The server's code for this claim. It proves nothing, so never show it to the user. */
   readonly approvalVerificationZoda: string;
 }
 
-/** All that a new paired profile stores. Keys are unpadded base64url. */
+/** The data that a newly paired profile stores. Keys are unpadded base64url. */
 export interface DevicePairingClaimResult {
   readonly serverIdentity: string;
   readonly accessToken: string;
@@ -64,7 +68,7 @@ export interface DevicePairingClaimResult {
   readonly pairedWebRtc: PairedWebRtcSecrets;
 }
 
-/** The computer's own account server, as the tunnel reaches it. */
+/** The URL of the computer's own account server, as seen through the tunnel. */
 export const COMPUTER_SERVER = DEFAULT_STANDALONE_SERVER_URL;
 
 const POLL_MS = 800;
@@ -76,7 +80,7 @@ const STAGES = {
   "open-auth-session": "Signing in.",
 } as const;
 
-/** All that the claim asks of the tunnel to the computer. */
+/** The part of the tunnel's API that the claim uses. */
 export type OpenPairedTunnel = (options: PairedRawTunnelOptions) => Promise<{
   readonly transport: { readonly fetch: typeof fetch };
   close(): void;
@@ -86,8 +90,8 @@ type OnStatus = (status: DevicePairingStatus) => void;
 type OnVerification = (codes: DevicePairingVerification) => Promise<void> | void;
 
 /**
- * Joins this phone to the account behind the offer. The person compares the code on both devices and
- * approves on the computer; the claim waits for `onVerification` and then for that approval.
+ * Joins this phone to the offer's account. The user compares the code on both devices and approves
+ * on the computer; the claim awaits `onVerification` and then polls for that approval.
  */
 export async function claimDevicePairing(
   offer: DevicePairingOobPayload,
@@ -236,7 +240,7 @@ async function claimUntilApproved(
   throw new Error("Device pairing expired before it was approved.");
 }
 
-/** The tunnel serves this one request: the profile opens its own later. */
+/** Opens a tunnel for the sign-in request only; the profile opens its own later. */
 async function signInThroughTunnel(
   ends: PairedRawTunnelOptions,
   signIn: (tunnelFetch: typeof fetch) => Promise<PairedDeviceSession>,

@@ -14,19 +14,19 @@ const offer = {
 } as const;
 const link = pairingPayloadToDeepLink(offer);
 
-it("writes an offer as a link that reads back the same", () => {
+it("an offer survives a round trip through a link", () => {
   expect(link).toBe(
     "zanvocode:///pair/device?serverUrl=https%3A%2F%2Fzanvo.test%2Fa+b%7E&serverIdentity=srv+%26+co&protocolVersion=3&pairingId=pairing&claimSecret=secret%2B",
   );
   expect(parseDevicePairingPayload(` ${link}\n`)).toEqual(offer);
 });
 
-it("reads the server's address without its trailing slashes", () => {
+it("strips trailing slashes from the server URL", () => {
   const slashes = pairingPayloadToDeepLink({ ...offer, serverUrl: "HTTP://zanvo.test//" });
   expect(parseDevicePairingPayload(slashes)?.serverUrl).toBe("HTTP://zanvo.test");
 });
 
-it("refuses at once a link so long that reading it would hold up the phone", () => {
+it("rejects an overlong link without parsing it, which would stall the phone", () => {
   const serverUrl = `https://zanvo.test${"/".repeat(200_000)}x`;
   expect(parseDevicePairingPayload(pairingPayloadToDeepLink({ ...offer, serverUrl }))).toBeNull();
 });
@@ -41,7 +41,7 @@ it.each([
   ["another protocol", link.replace("Version=3", "Version=4")],
   ["a missing secret", link.replace("claimSecret", "secret")],
   ["a server that is no web address", link.replace("https", "ftp")],
-])("refuses %s", (_name, text) => {
+])("rejects %s", (_name, text) => {
   expect(parseDevicePairingPayload(text)).toBeNull();
 });
 
@@ -49,6 +49,6 @@ it.each([
   ["a version in text", { ...offer, protocolVersion: "3" }],
   ["a blank secret", { ...offer, claimSecret: "  " }],
   ["a list", [offer]],
-])("sees no offer in %s", (_name, value) => {
+])("finds no offer in %s", (_name, value) => {
   expect(isDevicePairingOobPayload(value)).toBe(false);
 });

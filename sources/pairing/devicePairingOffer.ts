@@ -16,7 +16,7 @@ export interface DevicePairingOobPayload {
 
 const LINK_PATH = "/pair/device";
 
-/** Links of another kind, which carry what no pairing link may. */
+/** A link with these parameters is of another kind: a pairing link never carries credentials. */
 const FOREIGN_PARAMETERS = ["accessToken", "accountSecret"];
 
 export function isDevicePairingOobPayload(value: unknown): value is DevicePairingOobPayload {
@@ -38,7 +38,7 @@ export function pairingPayloadToDeepLink(offer: DevicePairingOobPayload): string
   return `${ZANVO_ZODA_SCHEME}://${LINK_PATH}?${query}`;
 }
 
-/** The offer of a pairing link, or null for any other text. */
+/** Parses a pairing link; returns null for any other string. */
 export function parseDevicePairingPayload(link: string): DevicePairingOobPayload | null {
   const url = parseAppLink(link.trim());
   if (url?.pathname !== LINK_PATH) return null;
@@ -48,7 +48,7 @@ export function parseDevicePairingPayload(link: string): DevicePairingOobPayload
   return offer && /^https?:\/\//i.test(serverUrl) ? { ...offer, serverUrl } : null;
 }
 
-/** The offer in a link's query, or null when something of it is missing. */
+/** Reads the offer from a link's query; returns null if a field is missing. */
 export function readOffer(query: URLSearchParams): DevicePairingOobPayload | null {
   const parameter = (name: string): string => query.get(name)?.trim() ?? "";
   const offer = {

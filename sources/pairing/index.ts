@@ -1,4 +1,4 @@
-/** Device pairing for everybody outside this folder. */
+/** The public API of device pairing. */
 export {
   type CloudPairingMailbox,
   claimCloudPairingMailbox,

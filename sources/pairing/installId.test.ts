@@ -19,13 +19,13 @@ beforeEach(() => {
   device.readable = true;
 });
 
-/** Each start is a process of its own, which remembers nothing. */
+/** Simulates an app restart by reloading the module. */
 async function startApp(): Promise<typeof import("./installId")> {
   vi.resetModules();
   return import("./installId");
 }
 
-it("makes an id once and keeps it over restarts", async () => {
+it("creates an id once and keeps it across restarts", async () => {
   const id = await (await startApp()).getStandaloneInstallId();
   expect(id).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
   expect(await (await startApp()).getStandaloneInstallId()).toBe(id);
@@ -34,7 +34,7 @@ it("makes an id once and keeps it over restarts", async () => {
   expect(await (await startApp()).getStandaloneInstallId()).toBe("kept");
 });
 
-it("writes nothing over an id that it cannot read", async () => {
+it("does not overwrite an id that it failed to read", async () => {
   device.items.set(KEY, "kept");
   device.readable = false;
   const { getStandaloneInstallId } = await startApp();

@@ -7,7 +7,10 @@ const store = openSecureStore();
 
 let idOfThisProcess: string | undefined;
 
-/** Tells the installations of a person's phones apart. Made once, then kept. Never fails. */
+/**
+ * Returns the id that distinguishes this installation from the user's other phones. It is created
+ * once and stored; storage errors are ignored.
+ */
 export async function getStandaloneInstallId(): Promise<string> {
   await cryptoReady();
   try {
@@ -15,12 +18,15 @@ export async function getStandaloneInstallId(): Promise<string> {
     if (stored) return stored;
     await store.set(INSTALL_ID_KEY, ownId());
   } catch {
-    // A store that could not be read may well hold an id, so nothing is written over it.
+    // A store that failed to read may still hold an id, so do not overwrite it.
   }
   return ownId();
 }
 
-/** The same store for other ids of this installation. It takes its failures for absent items. */
+/**
+ * The same store, for other ids of this installation. Failed reads yield null; failed writes are
+ * ignored.
+ */
 export function getStandaloneDeviceIdStore(): {
   getItem(key: string): Promise<string | null>;
   setItem(key: string, value: string): Promise<void>;

@@ -44,7 +44,7 @@ describe("the datagram", () => {
   });
 
   it.each([{ magic: "other" }, { version: "1" }, { expiresAtMs: String(NOW + 1) }])(
-    "is not read with %o",
+    "is rejected with %o",
     (change) => {
       const envelope = buildLanPairingBeaconEnvelope(offer, NOW + 60_000, "", NOW);
       const datagram = JSON.stringify({ ...envelope, ...change });
@@ -52,7 +52,7 @@ describe("the datagram", () => {
     },
   );
 
-  it("takes a name of 80 emoji", () => {
+  it("accepts a label of 80 emoji", () => {
     const label = "🖥".repeat(80);
     expect(buildLanPairingBeaconEnvelope(offer, NOW + 60_000, label, NOW).label).toBe(label);
   });
@@ -69,7 +69,7 @@ describe("the datagram", () => {
       "🖥".repeat(80),
       "LAN pairing beacon exceeds the datagram size limit.",
     ],
-  ])("is not made of %s, nor read", (_name, change, label, sentence) => {
+  ])("is neither built nor parsed with %s", (_name, change, label, sentence) => {
     const payload = { ...offer, ...change };
     expect(() => buildLanPairingBeaconEnvelope(payload, NOW + 60_000, label, NOW)).toThrow(
       sentence,
@@ -78,7 +78,7 @@ describe("the datagram", () => {
     expect(parseLanPairingBeaconDatagram(JSON.stringify({ ...datagram, label }), NOW)).toBeNull();
   });
 
-  it("is not made for less than five seconds", () => {
+  it("is not built with less than five seconds to live", () => {
     expect(() => buildLanPairingBeaconEnvelope(offer, NOW + 5000, "", NOW)).toThrow(
       "LAN pairing must remain valid for at least 5 seconds.",
     );
@@ -89,7 +89,7 @@ it.each([
   [100, 250],
   [3000.7, 3000],
   [60_000, 8000],
-])("listens for %d ms no shorter and no longer than the device can: %d", async (asked, given) => {
+])("clamps a listening time of %d ms to the device's limits: %d", async (asked, given) => {
   const listen = vi.fn(async () => null);
   setMemoryLanPairingListener({ listen });
   expect(await listenForNativeLanPairingBeacon(asked)).toBeNull();
@@ -114,7 +114,7 @@ it("lets the desktop shell broadcast until it is stopped", async () => {
   );
 });
 
-it("lists an offer at the account's server", async () => {
+it("publishes an offer to the account server", async () => {
   const fetch = vi.fn(async (_path: string, _init?: RequestInit) => Response.json({}));
   setDefaultZanvoZodaHost({
     api: { getServerUrl: () => "https://zanvo.test", fetch },
@@ -130,8 +130,8 @@ it("lists an offer at the account's server", async () => {
   });
 });
 
-describe("looking around", () => {
-  /** The server of the open account answers every request with this. */
+describe("discovery", () => {
+  /** Makes the open account's server return this response to every request. */
   async function listBeacons(answer: Response): Promise<void> {
     server = await serve([{ fetch: () => answer.clone() as Response }]);
     const { origin } = server;
@@ -141,7 +141,7 @@ describe("looking around", () => {
     });
   }
 
-  it("takes a broadcast offer first", async () => {
+  it("prefers a broadcast offer", async () => {
     const envelope = buildLanPairingBeaconEnvelope(offer, Date.now() + 60_000, "Studio");
     setMemoryLanPairingListener({ listen: async () => JSON.stringify(envelope) });
     const statuses: string[] = [];
@@ -153,7 +153,7 @@ describe("looking around", () => {
     ]);
   });
 
-  it("then the server's offer that lasts longest", async () => {
+  it("falls back to the server's offer that expires last", async () => {
     setMemoryLanPairingListener({ listen: async () => null });
     const entry = (seconds: number, label: string) => ({
       ...offer,
@@ -170,7 +170,7 @@ describe("looking around", () => {
     ]);
   });
 
-  it("says what went wrong first, or what to do on the other device", async () => {
+  it("reports the first error, or else what to do on the other device", async () => {
     await expect(discoverLanPairingPayload()).rejects.toThrow(
       "No pairing advertised on this Wi‑Fi. On the other device open Connect device → Find on Wi‑Fi.",
     );

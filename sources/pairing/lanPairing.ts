@@ -11,13 +11,13 @@ import { type DevicePairingOobPayload, isDevicePairingOobPayload } from "./devic
 import { pairingFetch, readJsonAnswer, refusalOf } from "./pairingHttp";
 
 /**
- * Pairing over Wi-Fi: a computer broadcasts its offer on the local network, or lists it at the account
- * server, and a phone picks it up without anybody typing.
+ * Pairing over Wi-Fi: a computer broadcasts its offer on the local network, or lists it on the
+ * account server, and a phone finds it without any typing.
  */
 
 export const LAN_PAIRING_MAGIC = "zanvo-pairing-lan";
 export const LAN_PAIRING_VERSION = 1;
-/** The port of the datagrams, known to the shell and to the phone's listener. */
+/** The UDP port of the broadcasts. The shell and the phone's listener use the same one. */
 export const LAN_PAIRING_UDP_PORT = 58_473;
 
 const LAN_PAIRING_MAX_LIFETIME_MS = 120_000;
@@ -28,7 +28,7 @@ const LAN_PAIRING_LISTEN_TIMEOUT_MS = 4000;
 const SHORTEST_LISTEN_MS = 250;
 const LONGEST_LISTEN_MS = 8000;
 
-/** The datagram, as JSON text. */
+/** The datagram's content, sent as JSON. */
 export interface LanPairingBeaconEnvelope {
   readonly magic: typeof LAN_PAIRING_MAGIC;
   readonly version: typeof LAN_PAIRING_VERSION;
@@ -37,7 +37,10 @@ export interface LanPairingBeaconEnvelope {
   readonly payload: DevicePairingOobPayload;
 }
 
-/** An offer that was heard or found in a list, with the name of the device that made it. */
+/**
+ * An offer received by broadcast or from the server's list, with the name of the device that made
+ * it.
+ */
 export interface LanPairingBeacon extends DevicePairingOobPayload {
   readonly expiresAtMs: number;
   readonly label?: string;
@@ -70,7 +73,7 @@ export function buildLanPairingBeaconEnvelope(
   return envelope;
 }
 
-/** Null for every datagram that breaks a rule: anybody on the network can send one. */
+/** Returns null for any invalid datagram: anyone on the network can send one. */
 export function parseLanPairingBeaconDatagram(
   text: string,
   now = Date.now(),
@@ -153,13 +156,13 @@ export async function publishLanPairingBeacon(
 export async function listLanPairingBeacons(serverUrl: string): Promise<LanPairingBeacon[]> {
   const server = withoutTrailingSlashes(serverUrl.trim());
   const response = await pairingFetch(`${server}/v3/pairing-lan-beacons`, { method: "GET" });
-  const answer = await readJsonAnswer(response);
-  if (!response.ok) throw new Error(`Wi‑Fi discovery failed: ${refusalOf(response, answer)}`);
-  const entries = isRecord(answer) ? answer.beacons : answer;
+  const responseBody = await readJsonAnswer(response);
+  if (!response.ok) throw new Error(`Wi‑Fi discovery failed: ${refusalOf(response, responseBody)}`);
+  const entries = isRecord(responseBody) ? responseBody.beacons : responseBody;
   return Array.isArray(entries) ? entries.flatMap(readListedBeacon) : [];
 }
 
-/** Servers to ask besides that of the default host. */
+/** Servers to query in addition to the default host's. */
 export function lanPairingProbeUrls(): readonly string[] {
   return [];
 }
@@ -198,7 +201,10 @@ export async function discoverLanPairingPayload(
   throw new Error(`No pairing advertised on this Wi‑Fi. ${hint}`);
 }
 
-/** Only relay sessions over HTTPS are broadcast: everybody on the network reads along. */
+/**
+ * Only HTTPS relay sessions may be broadcast, because everyone on the network can read the
+ * datagram.
+ */
 function assertProxyOob(offer: unknown): asserts offer is DevicePairingOobPayload {
   if (
     !isDevicePairingOobPayload(offer) ||
@@ -223,7 +229,7 @@ function isToken(text: string, minimum: number): boolean {
   return text.length >= minimum && text.length <= 160 && /^[\w.:-]+$/.test(text);
 }
 
-/** At most 80 characters, an emoji counting as one, none of them a control character. */
+/** At most 80 code points, none of them a control character. */
 function isLabel(label: string): boolean {
   return [...label].length <= 80 && !/\p{Cc}/u.test(label);
 }
@@ -258,7 +264,7 @@ async function serversToProbe(): Promise<string[]> {
     const serverUrl = await getDefaultZanvoZodaHost().api.getServerUrl();
     servers.push(withoutTrailingSlashes(serverUrl.trim()));
   } catch {
-    // A phone that has no account yet has no host either.
+    // A phone without an account has no default host.
   }
   return [...new Set(servers)].filter(Boolean);
 }

@@ -14,7 +14,9 @@ export interface ProxyRequest {
   readonly body: unknown;
 }
 
-/** Goes to the relay: it must hold nothing of the local answer but the fields that a phone needs. */
+/**
+ * Sent to the relay, so it must contain only those fields of the local response that a phone needs.
+ */
 export interface ProxyAnswer {
   readonly status: number;
   readonly body: UnknownRecord;
@@ -34,13 +36,13 @@ const claimantSchema = v.strictObject({
   platform: v.string(),
 });
 
-interface LocalAnswer {
+interface LocalResponse {
   readonly ok: boolean;
   readonly status: number;
   readonly body: UnknownRecord;
 }
 
-/** Asks the computer's own account server what a phone asks through the relay. */
+/** Forwards a phone's relayed requests to the computer's own account server. */
 export function createLocalPairingProxy(
   { serverUrl, pairingId, claimSecret: localClaimSecret }: DevicePairingOobPayload,
   relayOffer: DevicePairingOobPayload,
@@ -49,7 +51,7 @@ export function createLocalPairingProxy(
   let claimSecret: string | null = localClaimSecret;
   let boundZoda: string | null = null;
 
-  async function request(path: string, init: PairingRequest): Promise<LocalAnswer> {
+  async function request(path: string, init: PairingRequest): Promise<LocalResponse> {
     const limit = linkAbort([], {
       milliseconds: REQUEST_MS,
       reason: () => new Error("The local server did not answer."),
@@ -76,15 +78,17 @@ export function createLocalPairingProxy(
         !Array.isArray(protocolVersions) ||
         !Array.isArray(pairedTransports)
       ) {
-        return invalidAnswer(status);
+        return invalidResponse(status);
       }
       return {
         status,
         body: {
           serverIdentity,
           protocolVersions: protocolVersions.filter(isNumber).slice(0, MAX_LISTED),
-          pairedTransports: pairedTransports.filter(isText).slice(0, MAX_LISTED),
-          pairedSignalingEndpoint: isText(pairedSignalingEndpoint) ? pairedSignalingEndpoint : null,
+          pairedTransports: pairedTransports.filter(isString).slice(0, MAX_LISTED),
+          pairedSignalingEndpoint: isString(pairedSignalingEndpoint)
+            ? pairedSignalingEndpoint
+            : null,
         },
       };
     },
@@ -96,13 +100,14 @@ export function createLocalPairingProxy(
         requestPath`/v3/device-pairings/${pairingId}/claim`,
         { method: "POST", json: { claimSecret, ...claimant } },
       );
-      // Only now: the relay could else claim for itself first, then send the phone's claim too, and
-      // the person would see the phone's code while approving another device.
+      // Bind the code only after the server has accepted the claim. Otherwise the relay could claim
+      // for itself and then forward the phone's claim, and the user would see the phone's code
+      // while approving a different device.
       if (ok && claimSecret !== null) {
         boundZoda = zoda;
         onVerificationZoda(zoda);
       }
-      return claimAnswer(status, body, zoda);
+      return claimResponse(status, body, zoda);
     },
 
     async "claim-status"() {
@@ -111,10 +116,10 @@ export function createLocalPairingProxy(
         requestPath`/v3/device-pairings/${pairingId}/claim-status`,
         { method: "POST", json: { claimSecret } },
       );
-      const answer = claimAnswer(status, body, boundZoda);
+      const answer = claimResponse(status, body, boundZoda);
       if (answer.body.state !== "approved") return answer;
       const { encryptedContentKey, deviceId } = body;
-      if (!isText(encryptedContentKey) || !isText(deviceId)) return invalidAnswer(status);
+      if (!isString(encryptedContentKey) || !isString(deviceId)) return invalidResponse(status);
       return { status, body: { ...answer.body, encryptedContentKey, deviceId } };
     },
   };
@@ -134,18 +139,18 @@ export function createLocalPairingProxy(
   };
 }
 
-function claimAnswer(status: number, body: UnknownRecord, verificationZoda: string): ProxyAnswer {
+function claimResponse(status: number, body: UnknownRecord, verificationZoda: string): ProxyAnswer {
   const { state, expiresAtMs } = body;
-  return isText(state) && isNumber(expiresAtMs)
+  return isString(state) && isNumber(expiresAtMs)
     ? { status, body: { state, expiresAtMs, verificationZoda } }
-    : invalidAnswer(status);
+    : invalidResponse(status);
 }
 
-function invalidAnswer(status: number): ProxyAnswer {
+function invalidResponse(status: number): ProxyAnswer {
   return { status, body: { error: "invalid_local_response" } };
 }
 
-function isText(value: unknown): value is string {
+function isString(value: unknown): value is string {
   return typeof value === "string";
 }
 

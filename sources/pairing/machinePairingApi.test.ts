@@ -20,7 +20,7 @@ const record: MachinePairingRecord = {
   state: "claimed",
 };
 
-/** An open account whose server gives these answers by path. */
+/** Sets up an open account whose server returns these responses by path. */
 function openAccount(answers: Record<string, () => Response>, serverUrl = "https://zanvo.test") {
   const fetch = vi.fn(
     async (path: string, _init?: RequestInit) =>
@@ -35,7 +35,7 @@ function openAccount(answers: Record<string, () => Response>, serverUrl = "https
 }
 
 describe("a machine link", () => {
-  it.each(["zanvocode:/pair/machine", "zanvocode:///pair/machine"])("reads %s", (link) => {
+  it.each(["zanvocode:/pair/machine", "zanvocode:///pair/machine"])("parses %s", (link) => {
     expect(parseMachinePairingPayload(` ${link}?${query} `)).toEqual({
       protocolVersion: 3,
       serverUrl: "https://Zanvo.test:443/",
@@ -52,13 +52,13 @@ describe("a machine link", () => {
       `zanvocode:/pair/machine?${query.replace("=3", "=2")}`,
       "The machine-link payload is incomplete or uses an unsupported protocol.",
     ],
-  ])("refuses %s", (text, sentence) => {
+  ])("rejects %s", (text, sentence) => {
     expect(() => parseMachinePairingPayload(text)).toThrow(sentence);
   });
 
   const payload = parseMachinePairingPayload(`zanvocode:/pair/machine?${query}`);
 
-  it("lets the machine into the account", async () => {
+  it("admits the machine to the account", async () => {
     const fetch = openAccount({
       "/v3/capabilities": () => Response.json({ serverIdentity: "srv", protocolVersions: [3] }),
       "/v3/machine-pairings/p1/claim": () => Response.json(record),
@@ -77,7 +77,7 @@ describe("a machine link", () => {
   it.each([
     ["identity", { serverIdentity: "other", protocolVersions: [3] }],
     ["protocol", { serverIdentity: "srv", protocolVersions: ["3"] }],
-  ])("of a server with another address or %s is not claimed", async (_name, capabilities) => {
+  ])("for a server with another URL or %s is not claimed", async (_name, capabilities) => {
     const fetch = openAccount({ "/v3/capabilities": () => Response.json(capabilities) });
     const elsewhere = { ...payload, serverUrl: "https://zanvo.test/cell" };
     await expect(claimMachinePairing(elsewhere)).rejects.toThrow(
@@ -126,11 +126,11 @@ describe("the desktop app's own machine", () => {
     [Response.json({ message: " Try later. " }, down), "Try later."],
     [new Response("down", down), "500 Internal Server Error: down"],
     [new Response(null, down), "500 Internal Server Error"],
-  ])("tells why it failed: %#", async (answer, sentence) => {
+  ])("reports why it failed: %#", async (answer, sentence) => {
     await expect(enroll(answer)).rejects.toThrow(new Error(sentence));
   });
 
-  it("is asked for once by callers of the same account", async () => {
+  it("is claimed once for concurrent callers of the same account", async () => {
     const fetch = openAccount({
       "/v3/local/machine-pairing/claim": () => Response.json({ activating: true }),
     });
@@ -151,7 +151,7 @@ describe("the desktop app's own machine", () => {
     expect(waitForActivation.mock.calls).toEqual([[0], [1], [2], [3]]);
   });
 
-  it("is asked for no more once another account is open, whose server could take its key", async () => {
+  it("is not retried once another account is open, whose server could take its key", async () => {
     const claim = "/v3/local/machine-pairing/claim";
     openAccount({ [claim]: () => Response.json({ activating: true }) }, "http://127.0.0.1:13040");
     const other = vi.fn(() => Response.json({ available: true, pairing: record }));
@@ -163,7 +163,7 @@ describe("the desktop app's own machine", () => {
   });
 });
 
-it("refuses a machine link that is far longer than any real one", () => {
+it("rejects an overlong machine link", () => {
   const link = `zanvocode:///pair/machine?serverUrl=https://a${"/".repeat(100_000)}b`;
   expect(() => parseMachinePairingPayload(link)).toThrow("Paste the complete machine-link payload");
 });

@@ -1,3 +1,7 @@
+/**
+ * Admits a computer to the account, from a machine link or, for the desktop app's own,
+ * automatically.
+ */
 import {
   getDefaultZanvoZodaHost,
   getOptionalDefaultZanvoZodaHost,
@@ -11,10 +15,10 @@ import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { discardResponseBody, requestJson, requestOk } from "@zanvo/zoda/server/requests";
 import { type DevicePairingOobPayload, readOffer } from "./devicePairingOffer";
 
-/** The offer that a computer shows so that a person lets it into the account. */
+/** The offer that a computer shows so that the user can admit it to the account. */
 export type MachinePairingPayload = DevicePairingOobPayload;
 
-/** The account server's pairing, as it sent it. Only these fields are read here. */
+/** A pairing as the account server sent it. Only the named fields are read here. */
 export interface MachinePairingRecord {
   readonly pairingId: string;
   readonly verificationZoda: string;
@@ -73,7 +77,7 @@ export async function claimMachinePairing(
   })) as MachinePairingRecord;
 }
 
-/** Gives the machine the account's content key, sealed for it alone. */
+/** Sends the account's content key, sealed to the machine's exchange key. */
 export async function approveMachinePairing(
   pairing: MachinePairingRecord,
   remoteCapabilities: readonly string[] = [],
@@ -95,9 +99,9 @@ const enrollments = createSharedOperations<string, LocalMachineEnrollmentState>(
 const retriedEnrollments = createSharedOperations<string, LocalMachineEnrollmentState>();
 
 /**
- * Lets the machine that comes with the desktop app into the account. Nobody is asked: the content key
- * goes to whatever machine the server names. So call this only for an account whose server is on this
- * computer's own loopback address; any other server could take the key for itself.
+ * Enrolls the machine that comes with the desktop app. The user is not prompted: the content key
+ * goes to whichever machine the server names. Call this only for an account whose server is on this
+ * computer's loopback address; any other server could take the key for itself.
  */
 export async function ensureBundledLocalMachineEnrollment(
   options?: LocalMachineEnrollmentOptions,
@@ -106,7 +110,10 @@ export async function ensureBundledLocalMachineEnrollment(
   return account ? enrollments.run(account, enrollLocalMachine) : enrollLocalMachine(options);
 }
 
-/** The same, with the same condition, for a server that may still be starting. */
+/**
+ * Like `ensureBundledLocalMachineEnrollment`, with the same restriction, but retries while the
+ * server is starting.
+ */
 export async function ensureBundledLocalMachineEnrollmentWithRetry(
   options?: LocalMachineEnrollmentOptions & {
     readonly waitForActivation?: (retry: number) => Promise<void>;
@@ -118,7 +125,8 @@ export async function ensureBundledLocalMachineEnrollmentWithRetry(
     let state = await ensureBundledLocalMachineEnrollment(options);
     for (let retry = 0; state === "activating" && retry < ACTIVATION_RETRIES; retry += 1) {
       await waitForActivation(retry);
-      // The condition was met for the account that was open at the start, and for no other.
+      // The caller checked the loopback restriction only for the account that was open at the
+      // start.
       if (openAccountKey() !== account) break;
       state = await ensureBundledLocalMachineEnrollment(options);
     }
@@ -149,7 +157,10 @@ async function enrollLocalMachine({
   return "approved";
 }
 
-/** Null while no account is open; then nothing tells two calls apart and each runs by itself. */
+/**
+ * The key under which concurrent calls are shared. Null when no account is open, so each call runs
+ * separately.
+ */
 function openAccountKey(): string | null {
   const session = getOptionalDefaultZanvoZodaHost()?.ui?.accountSession;
   const serverUrl = session?.serverUrl.trim();
@@ -160,14 +171,14 @@ function openAccountKey(): string | null {
 function refusal({ status, statusText }: Response, text: string): string {
   const summary = `${status} ${statusText}`.trimEnd();
   if (!text) return summary;
-  const answer = parseJson(text);
-  if (!isRecord(answer)) return `${summary}: ${text}`;
-  const message = textOf(answer, "message");
+  const responseBody = parseJson(text);
+  if (!isRecord(responseBody)) return `${summary}: ${text}`;
+  const message = textOf(responseBody, "message");
   if (message) return message;
-  return answer.error ? `${answer.error}: ${text}` : text;
+  return responseBody.error ? `${responseBody.error}: ${text}` : text;
 }
 
-/** Without what may differ between two addresses of one server. */
+/** Normalizes a URL so that two spellings of the same server compare equal. */
 function comparableUrl(address: string): string {
   const { protocol, host, pathname } = new URL(address);
   return `${protocol}//${host}${withoutTrailingSlashes(pathname)}`;

@@ -49,7 +49,7 @@ afterAll(async () => {
   vi.unstubAllGlobals();
 });
 
-it("pairs by a typed code over a real peer connection, and signs in that way from then on", async () => {
+it("pairs by a typed code over a real peer connection, and signs in over WebRTC afterwards", async () => {
   const accountServer = createAccountServer({
     capabilities: () => ({
       pairedTransports: ["webrtc"],

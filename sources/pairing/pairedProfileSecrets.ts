@@ -3,7 +3,7 @@ import { encodeBase64Url, wipe } from "@zanvo/zoda/lib/bytes";
 import { randomBytes } from "@zanvo/zoda/platform/crypto";
 import type { DevicePairingClaimResult } from "./devicePairingClaim";
 
-/** What the profile of a newly paired phone keeps sealed. Its cache gets a key of its own. */
+/** Builds the secrets for a newly paired phone's profile, generating its cache key. */
 export function pairedProfileSecrets(claim: DevicePairingClaimResult): AccountProfileSecrets {
   const cacheKey = randomBytes(32);
   const cacheEncryptionKey = encodeBase64Url(cacheKey);

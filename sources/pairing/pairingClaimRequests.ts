@@ -1,3 +1,4 @@
+/** The HTTP requests that a phone makes while claiming a pairing offer. */
 import { PRODUCT, signStatement } from "@zanvo/zoda/authV3/crypto/signedStatement";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
 import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
@@ -15,7 +16,7 @@ export interface PairedTransports {
   readonly pairedSignalingEndpoint: string | null;
 }
 
-/** Fails unless the offer's server is the one that the offer speaks of. */
+/** Rejects unless the server has the identity and protocol version stated in the offer. */
 export async function verifyPairingServer(
   offer: DevicePairingOobPayload,
 ): Promise<PairedTransports> {
@@ -44,7 +45,7 @@ export async function verifyPairingServer(
   };
 }
 
-/** A refusal fails with the server's own words. */
+/** A non-2xx response rejects with the server's message. */
 export async function requestPairing(
   { serverUrl, pairingId }: DevicePairingOobPayload,
   action: "claim" | "claim-status",
@@ -63,7 +64,7 @@ export interface PairedDeviceSession {
   readonly deviceId: string;
 }
 
-/** The first sign-in of the new device, at the computer that let it in. */
+/** Signs the new device in for the first time, at the computer that approved it. */
 export async function openDeviceSession(
   serverUrl: string,
   device: KeyPair,
@@ -110,8 +111,8 @@ export async function openDeviceSession(
   }
 }
 
-function readDeviceSession(answer: unknown): PairedDeviceSession {
-  const fields = recordOf(answer);
+function readDeviceSession(responseBody: unknown): PairedDeviceSession {
+  const fields = recordOf(responseBody);
   const accessToken = textOf(fields, "accessToken");
   const refreshToken = textOf(fields, "refreshToken");
   const accountId = textOf(fields, "accountId");

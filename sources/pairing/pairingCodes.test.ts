@@ -18,7 +18,7 @@ const claimant = {
   platform: "android",
 };
 
-/** The first 50 bits of the hash, five at a time. */
+/** Encodes the first 50 bits of the hash, five bits per symbol. */
 function symbolsOf(text: string): string {
   let bits = createHash("sha256").update(text).digest().readBigUInt64BE() >> 14n;
   let symbols = "";

@@ -3,7 +3,7 @@ import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { sha256Sync } from "@zanvo/zoda/platform/crypto";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
 
-/** The device that claims an offer, in the words of its claim. Keys are standard base64. */
+/** The device that claims an offer, as described in its claim. Keys are standard base64. */
 export interface ClaimantTranscript {
   readonly signingPublicKey: string;
   readonly keyExchangePublicKey: string;
@@ -12,14 +12,14 @@ export interface ClaimantTranscript {
   readonly platform: string;
 }
 
-/** 32 symbols without those that people mistake for one another. */
+/** 32 symbols, omitting the easily confused I, O, 0 and 1. */
 const ALPHABET = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
 const SYMBOLS = 10;
 const BITS_PER_SYMBOL = 5;
 
 /**
- * The code that both devices show before the approval, as "XXXXX-XXXXX". It covers the offer and the
- * claimant, so whatever was changed between the two devices shows as two different codes.
+ * The code that both devices show before approval, as "XXXXX-XXXXX". It hashes the offer and the
+ * claimant, so any tampering between the devices yields two different codes.
  */
 export function derivePairingTranscriptZoda(
   offer: DevicePairingOobPayload,
@@ -37,7 +37,7 @@ export function derivePairingTranscriptZoda(
   return `${zoda.slice(0, 5)}-${zoda.slice(5)}`;
 }
 
-/** The code that a person types to fetch the offer from the relay. */
+/** The code that the user types to fetch the offer from the relay. */
 export function deriveCloudPairingZoda(offer: DevicePairingOobPayload): string {
   return deriveZoda([CLOUD_PAIRING_TAG, ...offerItems(offer)]);
 }
@@ -52,7 +52,7 @@ function offerItems(offer: DevicePairingOobPayload): string[] {
   ];
 }
 
-/** Each item goes in with its length in bytes, so no two lists of items give the same text. */
+/** Each item is prefixed with its byte length, so that no two lists produce the same hash input. */
 function deriveZoda(items: readonly string[]): string {
   const digest = sha256Sync(
     encodeUtf8(items.map((item) => `${encodeUtf8(item).length}:${item}`).join("|")),

@@ -20,7 +20,7 @@ it.each([
   ["JSON without a reason", '{"ok":false}', incomplete],
   ["too much", "a".repeat(300), incomplete],
   ["nothing", undefined, incomplete],
-])("words %s for a person", (_name, error, sentence) => {
+])("turns %s into a user-facing message", (_name, error, sentence) => {
   expect(pairingErrorMessage(error)).toBe(sentence);
 });
 
@@ -28,11 +28,11 @@ it.each([
   "Timed out waiting for the paired desktop to finish sign-in. Keep Zanvo open on that computer, then pair again.",
   "Pairing stopped because the server identity or protocol does not match the Connect payload.",
   "Enter the cloud pairing code from the other device.",
-])("passes on: %s", (sentence) => {
+])("passes through unchanged: %s", (sentence) => {
   expect(pairingErrorMessage(new Error(sentence))).toBe(sentence);
 });
 
-it("looks through wrappers inside wrappers", () => {
+it("unwraps nested wrappers", () => {
   const inner = JSON.stringify({ detail: "device pairing failed: Ask the owner." });
   expect(pairingErrorMessage(`Device pairing failed : ${JSON.stringify({ error: inner })}`)).toBe(
     "Ask the owner.",

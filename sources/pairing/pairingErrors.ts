@@ -5,10 +5,10 @@ const EXPIRED = "This pairing request expired. Create a new code on your compute
 const UNREACHABLE = "Couldn’t connect to the pairing service. Check your connection and try again.";
 const INCOMPLETE = "Couldn’t complete pairing. Try again, or create a new code on your computer.";
 
-const MAX_SENTENCE_LENGTH = 220;
+const MAX_MESSAGE_LENGTH = 220;
 
-/** Sentences of the pairing claim, which tell the person more than any of the answers above. */
-const OWN_SENTENCES = [
+/** Prefixes of the pairing claim's own errors, which are more specific than the messages above. */
+const CLAIM_ERROR_PREFIXES = [
   "Timed out waiting for the paired desktop to finish sign-in.",
   "Pairing stopped because the server identity or protocol does not match",
   "This pairing server does not advertise",
@@ -20,7 +20,10 @@ const OWN_SENTENCES = [
   "The sealed pairing bundle is truncated",
 ];
 
-/** What a failed pairing tells the person. Takes anything: an error, a text, a server's answer. */
+/**
+ * Returns the user-facing message for a failed pairing. Accepts an error, a string or a response
+ * body.
+ */
 export function pairingErrorMessage(error: unknown): string {
   const text = unwrap(errorText(error));
   if (
@@ -33,7 +36,7 @@ export function pairingErrorMessage(error: unknown): string {
   if (/device pairing expired|pairing request expired|expired before it was approved/i.test(text)) {
     return EXPIRED;
   }
-  if (OWN_SENTENCES.some((opening) => text.startsWith(opening))) return text;
+  if (CLAIM_ERROR_PREFIXES.some((opening) => text.startsWith(opening))) return text;
   if (
     /network request failed|failed to fetch|network error|connection refused|unreachable|timed? ?out/i.test(
       text,
@@ -44,10 +47,14 @@ export function pairingErrorMessage(error: unknown): string {
   return isReadable(text) ? text : INCOMPLETE;
 }
 
-/** The first text that a server's answer gives as the reason of a failure, or nothing. */
-export function failureReason(answer: unknown): string {
-  if (!isRecord(answer)) return "";
-  return [answer.message, answer.detail, answer.error, answer.zoda].find(isFilledText) ?? "";
+/** Returns the first failure reason in a response body, or "". */
+export function failureReason(responseBody: unknown): string {
+  if (!isRecord(responseBody)) return "";
+  return (
+    [responseBody.message, responseBody.detail, responseBody.error, responseBody.zoda].find(
+      isFilledText,
+    ) ?? ""
+  );
 }
 
 function errorText(error: unknown): string {
@@ -55,18 +62,18 @@ function errorText(error: unknown): string {
   return typeof error === "string" ? error : failureReason(error);
 }
 
-/** Takes the reason out of the sentences and JSON answers that it came wrapped in. */
+/** Strips "pairing failed" prefixes and JSON wrappers from the reason. */
 function unwrap(wrapped: string): string {
   const text = wrapped.replace(/^(?:cloud|device) pairing failed\s*:?\s*/i, "").trim();
   const reason = /^[{[]/.test(text) ? failureReason(parseJson(text)) : "";
   return reason ? unwrap(reason) : text;
 }
 
-/** False for markup, JSON, statuses and traces, which say nothing to a person. */
+/** False for markup, JSON, status codes and stack traces, which mean nothing to the user. */
 function isReadable(text: string): boolean {
   return (
     text !== "" &&
-    text.length <= MAX_SENTENCE_LENGTH &&
+    text.length <= MAX_MESSAGE_LENGTH &&
     !/^[{[]/.test(text) &&
     !/<\/?(?:html|!doctype|body|pre|title)\b/i.test(text) &&
     !/\bhttp(?:\/\d(?:\.\d)?)?\s*\d{3}\b/i.test(text) &&

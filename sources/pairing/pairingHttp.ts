@@ -1,3 +1,4 @@
+/** Requests to pairing servers, which are untrusted: every wait and every body is bounded. */
 import { abortReason, type LinkedAbort, linkAbort } from "@zanvo/zoda/lib/abort";
 import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
 import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
@@ -8,20 +9,20 @@ export interface PairingRequest extends Pick<RequestInit, "redirect" | "signal">
   readonly json?: object;
 }
 
-/** The phone's own client waits without end for a computer that has gone to sleep. */
-const SILENCE_MS = 30_000;
-/** Whoever made the offer chose the server that answers. */
-const MAX_ANSWER_BYTES = 1_048_576;
+/** The phone's HTTP client would wait forever for a computer that has gone to sleep. */
+const TIMEOUT_MS = 30_000;
+/** The offer's author chooses the server, so its responses are untrusted. */
+const MAX_RESPONSE_BYTES = 1_048_576;
 
 /**
- * A request to a server that holds no session of ours yet: no cookie goes out, nothing is cached. It
- * has a time limit of its own unless it comes with a signal.
+ * Sends a request without cookies or caching, since we have no session on this server yet. A
+ * default timeout applies unless the caller passes a signal.
  */
 export async function pairingFetch(
   url: string,
   { json, headers, signal, ...request }: PairingRequest,
 ): Promise<Response> {
-  const silence = limitSilence();
+  const timeout = startTimeout();
   try {
     return await fetch(url, {
       ...request,
@@ -33,20 +34,20 @@ export async function pairingFetch(
       body: json && JSON.stringify(json),
       cache: "no-store",
       credentials: "omit",
-      signal: signal ?? silence.signal,
+      signal: signal ?? timeout.signal,
     });
   } catch (error) {
-    // An aborted request fails in the client's own words.
-    throw silence.signal.aborted ? abortReason(silence.signal) : error;
+    // Replace the HTTP client's own abort error with our timeout error.
+    throw timeout.signal.aborted ? abortReason(timeout.signal) : error;
   } finally {
-    silence.release();
+    timeout.release();
   }
 }
 
 export async function readAnswerText(response: Response): Promise<string> {
-  const { signal, release } = limitSilence();
+  const { signal, release } = startTimeout();
   try {
-    const bytes = await readBoundedBytes(response, MAX_ANSWER_BYTES, { signal });
+    const bytes = await readBoundedBytes(response, MAX_RESPONSE_BYTES, { signal });
     if (!bytes) throw new Error("The pairing service sent too long an answer.");
     return new TextDecoder().decode(bytes);
   } finally {
@@ -54,17 +55,19 @@ export async function readAnswerText(response: Response): Promise<string> {
   }
 }
 
-/** Undefined when the answer is no JSON. */
+/** Resolves to undefined when the body is not JSON. */
 export async function readJsonAnswer(response: Response): Promise<unknown> {
   return parseJson(await readAnswerText(response));
 }
 
-/** Why the server refused, in its own words where it has any. */
-export function refusalOf({ status }: Response, answer: unknown): string {
-  return isRecord(answer) && typeof answer.message === "string" ? answer.message : `HTTP ${status}`;
+/** Returns the server's error message, or else the HTTP status. */
+export function refusalOf({ status }: Response, responseBody: unknown): string {
+  return isRecord(responseBody) && typeof responseBody.message === "string"
+    ? responseBody.message
+    : `HTTP ${status}`;
 }
 
-function limitSilence(): LinkedAbort {
+function startTimeout(): LinkedAbort {
   const reason = (): Error => new Error("The pairing service timed out.");
-  return linkAbort([], { milliseconds: SILENCE_MS, reason });
+  return linkAbort([], { milliseconds: TIMEOUT_MS, reason });
 }

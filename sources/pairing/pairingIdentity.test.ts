@@ -5,7 +5,7 @@ import {
   normalizePairedMachineIdentity,
 } from "./pairingIdentity";
 
-it("keeps of a machine's identity only what says something", () => {
+it("drops the blank fields of a machine's identity", () => {
   expect(
     normalizePairedMachineIdentity({
       machineId: " mach-7 ",

@@ -1,6 +1,7 @@
+/** Normalizes a paired machine's identity and builds the labels that distinguish profiles. */
 import { isRecord } from "@zanvo/zoda/lib/records";
 
-/** The computer that a device reaches its account through. */
+/** The computer through which a device reaches its account. */
 export interface PairedMachineIdentity {
   readonly machineId: string;
   readonly hostInstanceId?: string;
@@ -15,7 +16,7 @@ export interface AccountProfileIdentityLabels {
 const MAX_DISPLAY_NAME_LENGTH = 80;
 const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "[::1]"];
 
-/** Null without a machine id. What is missing or blank is left out. */
+/** Returns null without a machine id. Missing and blank fields are omitted. */
 export function normalizePairedMachineIdentity(input: unknown): PairedMachineIdentity | null {
   if (!isRecord(input)) return null;
   const machineId = trimmedText(input.machineId);
@@ -31,7 +32,7 @@ export function normalizePairedMachineIdentity(input: unknown): PairedMachineIde
   };
 }
 
-/** Two short lines by which a person tells similar profiles apart. */
+/** Builds two short lines that help the user distinguish similar profiles. */
 export function describeAccountProfileIdentity(profile: {
   readonly serverIdentity: string;
   readonly serverUrl: string;
@@ -47,7 +48,7 @@ export function describeAccountProfileIdentity(profile: {
   };
 }
 
-/** The start of an id without its kind, such as the "acct_" of "acct_7f3c9a1b22". */
+/** Returns the first eight characters of an id after its type prefix, such as "acct_". */
 export function identityFingerprint(id: unknown): string {
   const text = trimmedText(id) || "unknown";
   return (text.replace(/^[a-z][a-z0-9-]{1,15}_/i, "") || text).slice(0, 8);

@@ -2,7 +2,7 @@ import { isAccountServerTransportAllowed } from "@zanvo/zoda/authV3/account/serv
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 
-/** The relay's address without a trailing slash: the given one, else that of the build. */
+/** Returns the given relay URL, or else the build's, without a trailing slash. */
 export function resolvePairingRelayUrl(relayUrl?: string): string {
   const relay = withoutTrailingSlashes((relayUrl ?? buildSettings.pairingRelayUrl).trim());
   if (!URL.canParse(relay) || !isAccountServerTransportAllowed(new URL(relay))) {

@@ -5,9 +5,9 @@ import { createLocalPairingProxy, type ProxyRequest } from "./localPairingProxy"
 import { pairingFetch, readJsonAnswer, refusalOf } from "./pairingHttp";
 import { resolvePairingRelayUrl } from "./pairingRelayAddress";
 
-/** While it is open, phones that cannot reach this computer pair with it through the relay. */
+/** While it is open, phones that cannot reach this computer directly can pair through the relay. */
 export interface PairingRelaySession {
-  /** The offer to hand out in place of the local one. */
+  /** The offer to share instead of the local one. */
   readonly payload: DevicePairingOobPayload;
   readonly expiresAtMs: number;
   close(): void;
@@ -18,7 +18,10 @@ const MAX_FRAME_LENGTH = 49_152;
 
 const token = (length: number) => v.pipe(v.string(), v.regex(/^[\w-]+$/), v.length(length));
 
-/** Nothing may stand around the session's path: the pairing codes cover the address as it is written. */
+/**
+ * Allows no credentials, query or fragment, because the pairing codes hash the URL exactly as
+ * written.
+ */
 const SESSION_URL = /^https?:\/\/[^/?#@\s]+\/v2\/sessions\/[\w-]{24}$/;
 
 const grantSchema = v.strictObject({
@@ -43,8 +46,8 @@ const frameSchema = v.variant("type", [
 ]);
 
 /**
- * `onVerificationZoda` hears the code of each claimant that the local server has accepted. Compare it
- * with the code on the phone before the approval.
+ * `onVerificationZoda` receives the code of each claimant that the local server accepts. It must be
+ * compared with the code on the phone before approval.
  */
 export async function createPairingRelaySession(
   localOffer: DevicePairingOobPayload,
@@ -99,7 +102,7 @@ function isGrant(answer: unknown, relay: string): answer is RelaySessionGrant {
   );
 }
 
-/** A relay on this computer cannot know by which name and port it was reached. */
+/** A local relay cannot know which host name and port it was reached by, so send them. */
 function loopbackHeaders(relay: string): Record<string, string> {
   const loopback = loopbackHttpRelay(relay);
   if (!loopback) return {};
@@ -109,14 +112,16 @@ function loopbackHeaders(relay: string): Record<string, string> {
   };
 }
 
-/** Null unless the relay's address is a bare origin on this computer. */
+/** Returns null unless the relay URL is a bare HTTP origin on this computer. */
 function loopbackHttpRelay(relay: string): { hostname: string; port: string } | null {
   const { protocol, hostname, port, host, href } = new URL(relay);
   const isLoopback = protocol === "http:" && ["127.0.0.1", "localhost"].includes(hostname);
   return isLoopback && href === `http://${host}/` ? { hostname, port: port || "80" } : null;
 }
 
-/** Completes once the relay is ready to send phones here. A later loss is told to nobody. */
+/**
+ * Resolves once the relay is ready to forward phones' requests. A later disconnect is not reported.
+ */
 function openDesktopSocket(
   { desktopWebSocketUrl, desktopSecret }: RelaySessionGrant,
   answer: (request: ProxyRequest) => Promise<object>,
@@ -126,10 +131,10 @@ function openDesktopSocket(
     const send = (message: object): void => {
       if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
     };
-    const fail = (sentence: string): void => {
+    const fail = (reason: string): void => {
       clearTimeout(timer);
       socket.close();
-      reject(new Error(sentence));
+      reject(new Error(reason));
     };
     const timer = setTimeout(() => fail("Secure pairing relay did not become ready."), READY_MS);
     let unsentSecret = desktopSecret;

@@ -1,11 +1,11 @@
 let pendingLink: string | null = null;
 
-/** Keeps a pairing link until the setup screen is there to take it. */
+/** Holds a pairing link until the setup screen is ready to consume it. */
 export function rememberPendingDevicePairing(link: string): void {
   pendingLink = link;
 }
 
-/** Gives the kept link once. */
+/** Returns the pending link and clears it. */
 export function consumePendingDevicePairing(): string | null {
   const link = pendingLink;
   pendingLink = null;
