@@ -16,11 +16,11 @@ const EVERY_TOPIC = [
 ];
 
 function invalidationsOf(act: () => void): ControlInvalidationEvent[] {
-  const heard: ControlInvalidationEvent[] = [];
-  const stop = subscribeControlInvalidations(EVERY_TOPIC, (event) => heard.push(event));
+  const emitted: ControlInvalidationEvent[] = [];
+  const stop = subscribeControlInvalidations(EVERY_TOPIC, (event) => emitted.push(event));
   act();
   stop();
-  return heard;
+  return emitted;
 }
 
 test.each([
@@ -29,12 +29,16 @@ test.each([
   ["C:\\App\\.Zanvo\\Checkpoints\\1", ["workspace-files", "checkpoints"]],
   ["/app/.zanvo/memory.db", ["workspace-files", "memory-pack"]],
   [undefined, ["git-status", "workspace-files"]],
-])("a change of %s concerns %j", (path, topics) => {
-  const heard = invalidationsOf(() =>
+])("a change to %s invalidates %j", (path, topics) => {
+  const emitted = invalidationsOf(() =>
     invalidateChangedFiles({ path, sessionId: "s1", machineId: 7 }),
   );
-  expect(heard.map(({ topic }) => topic)).toEqual(topics);
-  expect(heard[0]).toMatchObject({ sessionId: "s1", machineId: null, reason: "filesystem-change" });
+  expect(emitted.map(({ topic }) => topic)).toEqual(topics);
+  expect(emitted[0]).toMatchObject({
+    sessionId: "s1",
+    machineId: null,
+    reason: "filesystem-change",
+  });
 });
 
 test.each([
@@ -58,12 +62,12 @@ test.each([
   ],
   [{ type: "message.ingested" }, { topic: "memory-pack", reason: "message.ingested" }],
   [{ type: "something.else" }, undefined],
-])("the durable event %j is told on", (event, told) => {
-  const heard = invalidationsOf(() => applyDomainEvent({ eventId: "1", ...event }));
-  expect(heard).toEqual(told ? [told] : []);
+])("the durable event %j becomes an invalidation", (event, expected) => {
+  const emitted = invalidationsOf(() => applyDomainEvent({ eventId: "1", ...event }));
+  expect(emitted).toEqual(expected ? [expected] : []);
 });
 
-test("retries wait longer each time, up to a limit, and never end", () => {
+test("retry delays grow up to a limit, and retries never stop", () => {
   const earliest = [0, 1, 4, 5, 50].map((attempt) => initialRetryDelayMs(attempt, () => 0));
   const latest = [0, 1, 4, 5, 50].map((attempt) => initialRetryDelayMs(attempt, () => 0.9999));
   expect(earliest).toEqual([750, 1500, 12_000, 22_500, 22_500]);

@@ -2,7 +2,7 @@ import { isRecord } from "@zanvo/zoda/lib/records";
 import { emitControlInvalidation } from "./controlInvalidation";
 import type { DurableEvent } from "./realtimeSession";
 
-/** What the hub's own events make stale, told to whoever caches or shows it. */
+/** Translates the control hub's events into invalidations of cached state. */
 
 const STATE_FOLDER = "/.zanvo/";
 const CHECKPOINTS_FOLDER = "/.zanvo/checkpoints/";

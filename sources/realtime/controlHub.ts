@@ -42,12 +42,12 @@ const SERVER_TIMEOUT_MS = 30_000;
 const KEEP_ALIVE_MS = 15_000;
 
 export interface ControlHubConnectionOptions extends IHttpConnectionOptions {
-  /** Carries the hub in place of a WebSocket of its own, such as through a tunnel. */
+  /** Supplies a transport to use instead of a WebSocket, such as a tunnel. */
   readonly transportFactory?: (getToken: () => Promise<string>) => ITransport;
 }
 
 export interface ControlHubOptions {
-  /** Below the server's address. */
+  /** Relative to the server URL. */
   readonly hubPath?: string;
   readonly connectionOptions?: ControlHubConnectionOptions;
 }
@@ -60,9 +60,9 @@ export function createStandaloneSignalRSyncUpdates(options: ControlHubOptions = 
 }
 
 /**
- * One realtime connection to the code server's control hub, while the app is in the foreground. It
- * hands every control event to the one consumer that it is for, and has everything read again that
- * may have changed while the connection was away.
+ * The realtime connection to the code server's control hub, kept while the app is in the
+ * foreground. It routes each control event to its consumer, and after a reconnect triggers a
+ * refetch of whatever may have changed.
  */
 export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport {
   private readonly updateHandlers = createHandlerSet<[update: unknown]>();
@@ -75,7 +75,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   private appStateSubscription: (() => void) | null = null;
 
   private connecting = false;
-  /** Somebody asked for a connection while one was being made, which may have been lost since. */
+  /** Set when `connect` is called during an attempt, whose connection may since have been lost. */
   private connectAgain = false;
   private hasConnected = false;
   private tookDisconnectedInitialSnapshot = false;
@@ -99,7 +99,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   /** The handler receives the payload of every "sync.update" event. */
   readonly onUpdate = this.updateHandlers.add;
 
-  /** The handler receives the payload of every event that nobody else takes. */
+  /** The handler receives the payload of every event that no other consumer handles. */
   readonly onEphemeral = this.ephemeralHandlers.add;
 
   readonly onReconnect = this.reconnectHandlers.add;
@@ -113,7 +113,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     void this.connect();
   }
 
-  /** Completes once the connection is closed. */
+  /** Resolves once the connection is closed. */
   async stop(): Promise<void> {
     this.stopped = true;
     this.clearTimers();
@@ -137,7 +137,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     if (this.connection) void closeQuietly(this.connection);
   }
 
-  /** Never fails: a failed attempt sets the timer for the next one. */
+  /** Never rejects: a failed attempt schedules a retry. */
   private async connect(): Promise<void> {
     if (!this.isRunning()) return;
     if (this.connecting) {
@@ -206,7 +206,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
       .configureLogging(LogLevel.None)
       .build();
 
-    /** The hub client may still speak for a connection that was stopped or replaced. */
+    /** SignalR may still fire callbacks for a connection that was stopped or replaced. */
     const whenCurrent =
       <Arguments extends readonly unknown[]>(handle: (...args: Arguments) => void) =>
       (...args: Arguments): void => {
@@ -256,7 +256,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     }
   }
 
-  /** Reconnections during a running resynchronisation are answered by one more, together. */
+  /** Reconnections during a running resync are coalesced into one more resync. */
   private resyncAfterReconnect(): Promise<void> {
     if (this.resyncInFlight) {
       this.resyncQueued = true;
@@ -282,7 +282,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     await Promise.all(reads);
   }
 
-  /** Events that cannot be read now come with the next wake. */
+  /** Errors are ignored: the next wake event fetches whatever was missed. */
   private async replayDurableEvents(): Promise<void> {
     await this.realtime.replay().catch(ignoreFailure);
   }
@@ -329,7 +329,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   }
 }
 
-/** The desktop shell keeps its connection in every state of the app. */
+/** The desktop shell stays connected whatever the app state. */
 function isInBackground(appActive: boolean): boolean {
   return !appActive && !hasDesktopShell();
 }
@@ -338,7 +338,7 @@ function setRealtimeConnected(connected: boolean): void {
   try {
     setBackgroundTaskRealtimeConnected(connected);
   } catch {
-    // A failed listener of the tasks must not cost the connection, nor leave it open after a stop.
+    // A throwing task listener must not break the connection, or leave it open after `stop`.
   }
   setControlRealtimeConnected(connected);
 }

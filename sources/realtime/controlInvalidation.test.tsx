@@ -15,25 +15,25 @@ function Connection() {
   return <p>{useControlRealtimeConnected() ? "live" : "away"}</p>;
 }
 
-test("listeners hear their own topics and whatever concerns all", () => {
-  const heard = vi.fn();
+test('listeners receive their own topics and the topic "all"', () => {
+  const listener = vi.fn();
   const stops = [
     subscribeControlInvalidations(["entities"], () => {
       throw new Error("A listener of its own.");
     }),
-    subscribeControlInvalidations(["entities", "of-this-client"], heard),
+    subscribeControlInvalidations(["entities", "of-this-client"], listener),
   ];
   for (const topic of ["entities", "analytics", "of-this-client", "all"]) {
     emitControlInvalidation({ topic });
   }
-  expect(heard.mock.calls.map(([event]) => event.topic)).toEqual([
+  expect(listener.mock.calls.map(([event]) => event.topic)).toEqual([
     "entities",
     "of-this-client",
     "all",
   ]);
   for (const stop of stops) stop();
   emitControlInvalidation({ topic: "all" });
-  expect(heard).toHaveBeenCalledTimes(3);
+  expect(listener).toHaveBeenCalledTimes(3);
 });
 
 test.each([
@@ -43,18 +43,18 @@ test.each([
   ["state.invalidate", ["entities"], false],
   ["state.invalidate", undefined, false],
   ["state.invalidated", { topic: "entities" }, false],
-])("the server's event %s with %j is taken: %s", (type, payload, taken) => {
-  const heard = vi.fn();
-  const stop = subscribeControlInvalidations(["line-external-ci", "entities"], heard);
+])("the server event %s with %j is handled: %s", (type, payload, taken) => {
+  const listener = vi.fn();
+  const stop = subscribeControlInvalidations(["line-external-ci", "entities"], listener);
   expect(applyControlInvalidationEvent(type, payload)).toBe(taken);
-  expect(heard.mock.calls).toEqual(taken ? [[payload]] : []);
+  expect(listener.mock.calls).toEqual(taken ? [[payload]] : []);
   stop();
 });
 
-test("screens and listeners follow the connection, which a preview pins", () => {
+test("screens and listeners follow the connection state, which a preview can pin", () => {
   render(<Connection />);
-  const heard = vi.fn();
-  subscribeControlRealtimeConnection(heard);
+  const listener = vi.fn();
+  subscribeControlRealtimeConnection(listener);
   expect(screen.getByText("away")).toBeTruthy();
   act(() => {
     setControlRealtimeConnected(true);
@@ -62,7 +62,7 @@ test("screens and listeners follow the connection, which a preview pins", () => 
   });
   expect(screen.getByText("live")).toBeTruthy();
   act(() => setControlRealtimeConnected(false));
-  expect(heard.mock.calls).toEqual([[true], [false]]);
+  expect(listener.mock.calls).toEqual([[true], [false]]);
 
   act(pinControlRealtimeConnectedForPreview);
   setControlRealtimeConnected(false);

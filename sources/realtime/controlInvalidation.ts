@@ -1,8 +1,9 @@
+/** Broadcasts invalidations of server state, and whether the realtime connection is up. */
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { createListeners, createStore } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 
-/** Some kind of state on the server has changed. Whoever caches or shows it reads it again. */
+/** Signals that some server state has changed, so code that caches or shows it should refetch. */
 export interface ControlInvalidationEvent {
   readonly topic: string;
   readonly entityType?: string;
@@ -51,7 +52,7 @@ const invalidations = createListeners<[ControlInvalidationEvent]>();
 const realtimeConnected = createStore(false);
 let pinnedForPreview = false;
 
-/** Takes a control event of the server. False when it is no invalidation that this client knows. */
+/** Handles a control event. Returns false unless it is an invalidation with a known topic. */
 export function applyControlInvalidationEvent(type: string, payload: unknown): boolean {
   if (type !== "state.invalidate" || !isInvalidation(payload)) return false;
   emitControlInvalidation(payload);
@@ -73,7 +74,9 @@ export function subscribeControlInvalidations(
   });
 }
 
-/** Conversations feed the memory all the time; that alone makes no read of it stale. */
+/**
+ * Conversations are ingested into memory constantly; that alone does not make cached reads stale.
+ */
 export function isConversationIngestInvalidation(event: ControlInvalidationEvent): boolean {
   return (
     event.topic === "memory-pack" &&
@@ -99,7 +102,7 @@ export function useControlRealtimeConnected(): boolean {
   return useStore(realtimeConnected);
 }
 
-/** Previews of the interface run without a server and still show it as connected, from now on. */
+/** Permanently reports the connection as up, for UI previews that run without a server. */
 export function pinControlRealtimeConnectedForPreview(): void {
   realtimeConnected.set(true);
   pinnedForPreview = true;

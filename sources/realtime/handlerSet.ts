@@ -3,13 +3,13 @@ import { createLog } from "@zanvo/zoda/lib/log";
 const log = createLog("realtime");
 
 /**
- * Handlers in the order in which they came. One that is added twice is called once, while the listeners
- * of `lib/store` count each subscription.
+ * Handlers in insertion order. Unlike the listeners of `lib/store`, a function added twice is
+ * called once.
  */
 export interface HandlerSet<Arguments extends readonly unknown[]> {
   /** Returns the function that removes the handler. */
   add(handler: (...args: Arguments) => void): () => void;
-  /** A handler that fails does not keep the others from hearing. */
+  /** A handler that throws is logged and does not stop the others. */
   call(...args: Arguments): void;
 }
 

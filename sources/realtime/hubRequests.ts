@@ -4,12 +4,12 @@ import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { createPublicApi, type PublicApi } from "@zanvo/zoda/server/publicApi";
 import type { SyncUpdateTransportDependencies } from "./syncUpdateTransport";
 
-/** The address without "/" at its end, so that a path can follow it. */
+/** Returns the server URL without trailing slashes, so that a path can be appended. */
 export function serverUrlOf(dependencies: SyncUpdateTransportDependencies): string {
   return withoutTrailingSlashes(dependencies.getServerUrl());
 }
 
-/** A token of its own opens the hub; each connection needs a new one. */
+/** Fetches a hub token. Each connection needs a new one. */
 export async function fetchHubToken(
   dependencies: SyncUpdateTransportDependencies,
 ): Promise<string> {

@@ -1,11 +1,11 @@
 import type { IRetryPolicy } from "@microsoft/signalr";
 
-/** The wait before the first connection is tried again, for attempts counted from 0. */
+/** The delay before retrying the initial connection. `attempt` counts from 0. */
 export function initialRetryDelayMs(attempt: number, random: () => number = Math.random): number {
   return backOffMs(attempt, { first: 1000, longest: 30_000 }, random);
 }
 
-/** Waits between the attempts to restore a lost connection. It never gives up. */
+/** The delays between attempts to restore a lost connection. It never gives up. */
 export class InfiniteJitterRetryPolicy implements IRetryPolicy {
   nextRetryDelayInMilliseconds({ previousRetryCount }: { previousRetryCount: number }): number {
     if (previousRetryCount === 0) return 0;
@@ -13,7 +13,7 @@ export class InfiniteJitterRetryPolicy implements IRetryPolicy {
   }
 }
 
-/** Clients that lost the server together must not come back together: the wait varies by a quarter. */
+/** Exponential back-off with ±25% jitter, so that clients do not all reconnect at once. */
 function backOffMs(
   attempt: number,
   wait: { readonly first: number; readonly longest: number },

@@ -8,7 +8,7 @@ import {
   type RealtimeSessionOptions,
 } from "./realtimeSession";
 
-/** A session over pages that are given out one by one; an error stands for a failed request. */
+/** Creates a session that fetches these pages in turn; an Error simulates a failed request. */
 function sessionOver(
   pages: readonly (DurableEventPage | Error | undefined)[],
   options: Partial<RealtimeSessionOptions> = {},
@@ -53,7 +53,7 @@ test("events are applied once, page after page", async () => {
   ]);
 });
 
-test("an expired cursor starts over and asks for everything to be read again", async () => {
+test("an expired cursor is reset and triggers a resync", async () => {
   const onResync = vi.fn();
   const page = { events: [event("1")], nextCursor: "c1" };
   const { session, fetchEvents, applied } = sessionOver(
@@ -76,7 +76,7 @@ test("any other failure reaches the caller and changes nothing", async () => {
   expect(session.getCursor()).toBe("c1");
 });
 
-test("events that cannot be applied are told apart", () => {
+test("events that cannot be applied are reported to onUnknown", () => {
   const failure = new Error("no such screen");
   const onEvent = vi.fn(() => {
     throw failure;
@@ -99,7 +99,7 @@ test("events that cannot be applied are told apart", () => {
   ]);
 });
 
-test("a cursor survives in its storage, and a failing storage costs only the cursor", () => {
+test("the cursor is persisted, and a failing storage loses only the cursor", () => {
   const storage = createMemoryStorage();
   createCursorStore({ storage }).persist(12);
   expect(createCursorStore({ storage }).load()).toBe("12");

@@ -1,3 +1,4 @@
+/** Replays the code server's durable event log from a cursor. */
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 
 export interface DurableEvent extends UnknownRecord {
@@ -9,13 +10,13 @@ export interface DurableEventPage {
   readonly nextCursor?: unknown;
 }
 
-/** What a cursor store keeps its text in; the page's own string stores fit. */
+/** The storage behind a cursor store, such as `localStorage`. */
 export type CursorStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
-/** How far the durable events have been read. */
+/** Persists how far the durable events have been read. */
 export interface CursorStore {
   load(): string | null;
-  /** Nothing, or empty text, forgets the cursor. */
+  /** A nullish or empty value clears the cursor. */
   persist(cursor: unknown): void;
 }
 
@@ -27,12 +28,15 @@ export interface RealtimeSessionOptions {
   readonly cursorStore?: CursorStore;
   readonly limit?: number;
   readonly onEvent?: (event: DurableEvent) => void;
-  /** Hears of every event that was not applied; with the failure, when `onEvent` failed. */
+  /** Called for an invalid or disallowed event, and with the error when `onEvent` throws. */
   readonly onUnknown?: (event: unknown, failure?: unknown) => void;
-  /** The server no longer has the events after the cursor: everything has to be read again. */
+  /**
+   * Called when the server no longer has the events after the cursor, so everything must be
+   * refetched.
+   */
   readonly onResync?: (info: { readonly reason: "cursor_expired" }) => void;
   readonly allowedTypes?: readonly string[];
-  /** Stands for the event types of that application, where `allowedTypes` names none. */
+  /** Without `allowedTypes`, allows the event types authorized for this application. */
   readonly applicationId?: string;
 }
 
@@ -46,9 +50,9 @@ export type WakeResult =
   | ({ readonly applied: false } & typeof EXPIRED);
 
 export interface RealtimeSession {
-  /** Reads one page of events; those beyond it come with the next call. */
+  /** Fetches and applies one page of events; call again for the next. */
   replay(): Promise<ReplayResult>;
-  /** Reads one page, unless the event that the server announces was applied before. */
+  /** Fetches one page, unless the announced event has already been applied. */
   ingestWake(wake: { readonly eventId?: unknown; readonly payload?: unknown }): Promise<WakeResult>;
   /** True when the event was new and applied. */
   ingestEnvelope(envelope: unknown): boolean;
@@ -63,10 +67,12 @@ export const AUTHORIZED_EVENT_TYPES_BY_APP: ReadonlyMap<string, readonly string[
 ]);
 
 const DEFAULT_LIMIT = 200;
-/** Pages read side by side may bring events again, so the newest ids are kept for this many pages. */
+/**
+ * Concurrent fetches may return the same events, so this many pages of ids are kept to deduplicate.
+ */
 const REMEMBERED_PAGES = 50;
 
-/** Reads the server's durable events from a cursor on and applies each of them once. */
+/** Reads the server's durable events from the cursor onwards and applies each one once. */
 export function createRealtimeSession(options: RealtimeSessionOptions): RealtimeSession {
   if (typeof options.fetchEvents !== "function") {
     throw new TypeError("createRealtimeSession requires fetchEvents(query).");
@@ -134,7 +140,7 @@ export function createRealtimeSession(options: RealtimeSessionOptions): Realtime
   };
 }
 
-/** A storage that fails costs the cursor, never the caller. */
+/** Storage errors are ignored: at worst the cursor is lost. */
 export function createCursorStore({
   storage = createMemoryStorage(),
   key = "zanvo.events.cursor",
@@ -156,7 +162,7 @@ export function createCursorStore({
         if (text) storage.setItem(key, text);
         else storage.removeItem(key);
       } catch {
-        // The next page is then read from an older cursor, and its events are known.
+        // The next page is then fetched from an older cursor, and its events are deduplicated.
       }
     },
   };

@@ -16,7 +16,7 @@ export const RECORDER_UNAVAILABLE_REASONS = [
 const eventHandlers = createHandlerSet<[payload: unknown, serverUrl: string]>();
 const readyHandlers = createHandlerSet<[serverUrl: string]>();
 
-/** Takes a control event of the server. False when it is none of the recorder's. */
+/** Handles a control event. Returns false unless it is a recorder event. */
 export function applyRecorderControlEvent(
   type: string,
   payload: unknown,
@@ -29,7 +29,7 @@ export function applyRecorderControlEvent(
 
 export const subscribeRecorderControlEvents = eventHandlers.add;
 
-/** Every new connection to the hub: events may have been missed before it. */
+/** Called on every new hub connection, because events may have been missed before it. */
 export const notifyRecorderControlReady = readyHandlers.call;
 
 export const subscribeRecorderControlReady = readyHandlers.add;

@@ -1,10 +1,10 @@
-/** Told after a connection that was away is back: what it missed has to be read again. */
+/** Passed to reconnect handlers, which should refetch whatever they missed. */
 export interface SyncReconnect {
-  /** The server's word on which sessions are active holds over what the client remembers. */
+  /** When true, the server's list of active sessions overrides the client's. */
   readonly authoritativeSessionActivity?: boolean;
 }
 
-/** Where the sync client hears of changes. Every `on…` gives the function that removes the handler. */
+/** The sync client's source of updates. Every `on…` method returns an unsubscribe function. */
 export interface SyncUpdateTransport {
   onUpdate(handler: (update: unknown) => void): () => void;
   onEphemeral?(handler: (event: unknown) => void): () => void;
