@@ -27,6 +27,7 @@ export function resolvePlacementActions(
   // The action form drops a `when` that is not a string, so the condition is read before that.
   const entries = installedProvidesEntries(state, CONTRACT_IDS.action, placement, (entry) => ({
     ...toActionProvidesEntry(entry),
+    priority: numberOr(entry.priority, 0),
     isOffered: targetsThisApplication(entry) && isEnabled(entry),
   }));
   return (
@@ -36,7 +37,7 @@ export function resolvePlacementActions(
         extensionId: entry.extensionId,
         id: entry.id,
         label: collapseWhitespace(entry.title),
-        priority: numberOr(entry.priority, 0),
+        priority: entry.priority,
       }))
       // A label is never shortened: the cut could change what the action seems to do.
       .filter(({ label }) => label !== "" && utf8ByteLength(label) <= maxLabelBytes)
