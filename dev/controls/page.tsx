@@ -19,6 +19,7 @@ import { dataTables } from "./dataTables";
 import { desktopChrome } from "./desktopChrome";
 import { displayText } from "./displayText";
 import { dropdowns } from "./dropdowns";
+import { extensionActions } from "./extensionActions";
 import { type ControlFamily, FamilySection } from "./family";
 import { fields } from "./fields";
 import { forms } from "./forms";
@@ -40,6 +41,7 @@ import { pageLayouts } from "./pageLayouts";
 import { permissionRequests } from "./permissionRequests";
 import { providerMarks } from "./providerMarks";
 import { schedules } from "./schedules";
+import { sessionMarks } from "./sessionMarks";
 import { settings } from "./settings";
 import { statusMarks } from "./statusMarks";
 import { switches } from "./switches";
@@ -67,6 +69,7 @@ const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   chipsAndChoices,
   switches,
   statusMarks,
+  sessionMarks,
   liveWork,
   dataTables,
   cards,
@@ -93,6 +96,7 @@ const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   permissionRequests,
   notifications,
   composers,
+  extensionActions,
 };
 
 export function ControlsPage(): ReactElement {

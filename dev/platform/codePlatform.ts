@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCodeServer } from "./codeServer";
 import { type ControlEvent, type ControlHub, createControlHub } from "./controlHub";
+import { extensionRoutes } from "./extensionRoutes";
 import { LocalMachine, type MachineIdentity } from "./machine/localMachine";
 import { machineRoutes } from "./machine/machineRoutes";
 import { ProjectFolder } from "./machine/projectFolder";
@@ -106,6 +107,7 @@ export function createCodePlatform(options: CodePlatformOptions): CodePlatform {
       ...machineRoutes,
       ...deviceRoutes,
       ...providerRoutes,
+      ...extensionRoutes,
       ...taskRoutes,
       ...suiteNotificationRoutes,
     },
