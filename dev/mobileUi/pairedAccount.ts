@@ -2,19 +2,18 @@
 import {
   clearAccountData,
   loadAccountData,
-  log,
   validateBootstrap,
 } from "@zanvo/zoda/accountRuntime/accountData";
 import { bootstrapAccountHost } from "@zanvo/zoda/accountRuntime/accountHost";
 import { openAccountContentKey } from "@zanvo/zoda/accountRuntime/contentKeySealing";
 import type { AuthV3Runtime } from "@zanvo/zoda/accountRuntime/runtimeTypes";
-import { createNativeExactPeerTunnel } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
 import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
 import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
 import { throwIfAborted } from "@zanvo/zoda/lib/abort";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { openMobileUiForProfile } from "@zanvo/zoda/mobileUi/mobileUiForProfile";
+import { openRedialingTunnel } from "./redialingTunnel";
 
 export type PairedAccount = Pick<AuthV3Runtime, "host" | "authorizedFetch">;
 
@@ -43,9 +42,7 @@ export async function openPairedAccount(
 
   const agent = new NativeAccountSessionAgent(profile, vault);
   releaseOnClose(() => agent.dispose());
-  const onError = log.warn;
-  const tunnel = await createNativeExactPeerTunnel({ profile, agent, machineId, signal, onError });
-  releaseOnClose(tunnel.close);
+  const tunnel = await openRedialingTunnel({ profile, agent, machineId, signal });
   const bootstrap = validateBootstrap(await agent.bootstrap(), accountId);
 
   const contentKey = openAccountContentKey(profile.secrets.accountContentKey);
@@ -54,8 +51,8 @@ export async function openPairedAccount(
   const { host, dispose: unregisterHost } = bootstrapAccountHost(contentKey, {
     serverUrl,
     onLockProfile: onLock,
-    p2pTunnel: tunnel.transport,
-    syncUpdates: tunnel.transport.syncUpdates,
+    p2pTunnel: tunnel,
+    syncUpdates: tunnel.syncUpdates,
     authenticatedFetchForIdentity: (identity, path, init) =>
       agent.authorizedFetchForIdentity(authority, identity, path, init),
   });
@@ -66,7 +63,7 @@ export async function openPairedAccount(
     accountSession: { accountId, accountName, serverUrl, openMenu: onOpenMenu, lock: onLock },
   };
   await loadAccountData(host, accountId, bootstrap);
-  return { host, authorizedFetch: tunnel.transport.fetch };
+  return { host, authorizedFetch: tunnel.fetch };
 }
 
 /** Runs the added functions at the abort, the latest first. Adding one after the abort runs it and throws. */

@@ -1,0 +1,49 @@
+/** Keeps a tunnel to the paired computer: one that has lost a frame never recovers, so it is replaced. */
+import { log } from "@zanvo/zoda/accountRuntime/accountData";
+import {
+  createNativeExactPeerTunnel,
+  type ExactPeerTunnelOptions,
+} from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
+import type { TunnelTransport } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
+import { isAbortError, onAbort } from "@zanvo/zoda/lib/abort";
+
+/** The signal closes the tunnel. A failed request is not repeated; later ones wait for the new tunnel. */
+export async function openRedialingTunnel(
+  options: ExactPeerTunnelOptions & { readonly signal: AbortSignal },
+): Promise<Pick<TunnelTransport, "fetch" | "syncUpdates">> {
+  const { agent, signal } = options;
+  let closeTunnel = (): void => undefined;
+  let isRedialing = false;
+
+  async function dial(): Promise<TunnelTransport> {
+    closeTunnel();
+    const tunnel = await createNativeExactPeerTunnel({ ...options, onError: log.warn });
+    const stopListening = onAbort(signal, tunnel.close);
+    closeTunnel = () => {
+      stopListening();
+      tunnel.close();
+    };
+    return tunnel.transport;
+  }
+
+  function redial(): void {
+    if (isRedialing || signal.aborted) return;
+    isRedialing = true;
+    agent.holdRequestsUntil(
+      dial().finally(() => {
+        isRedialing = false;
+      }),
+    );
+  }
+
+  // Polling and the agent both outlive the tunnel that they began with.
+  const { syncUpdates } = await dial();
+  return {
+    syncUpdates,
+    fetch: (input, init) =>
+      agent.authorizedFetch(input, init).catch((error: unknown) => {
+        if (!isAbortError(error) && !init?.signal?.aborted) redial();
+        throw error;
+      }),
+  };
+}

@@ -1,0 +1,96 @@
+/** The phone of `npm start`: pairing ends in the signed-in client, which works through the tunnel. */
+import { readFileSync } from "node:fs";
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { type LocalPlatform, startLocalPlatform } from "../../dev/platform/main";
+import { staticFiles } from "../../dev/platform/staticFiles";
+import { LOCAL_PLATFORM_PORT } from "../../tools/localSettings.mjs";
+import { projectPath } from "../../tools/vitePage.mjs";
+import { launchChromium } from "./chromium";
+import { pairByCode, press, startPhone } from "./phoneScreens";
+
+const NEW_SESSION = /^New session in /;
+
+let browser: Browser;
+let platform: LocalPlatform;
+let phone: Page;
+let failures: string[];
+
+beforeAll(async () => {
+  platform = await startLocalPlatform({
+    port: LOCAL_PLATFORM_PORT,
+    pages: () => [staticFiles(projectPath("build/phone-in-browser"))],
+    mobileUiScript: readFileSync(projectPath("build/mobile-ui/page.js")),
+    agentPaceMs: 0,
+  });
+  browser = await launchChromium();
+});
+
+beforeEach(async () => {
+  ({ page: phone, failures } = await startPhone(browser, platform));
+  await phone.clock.install();
+  await pairByCode(phone, platform);
+  await phone.getByRole("button", { name: NEW_SESSION }).waitFor();
+});
+
+afterEach(async () => {
+  await phone.context().close();
+  expect(failures).toEqual([]);
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await platform?.close();
+});
+
+test("a paired phone runs a session, and has it again after a restart", async () => {
+  await press(phone, NEW_SESSION);
+  await send("Cheer up the greeting");
+  await skipTimeUntil("Allow for this session");
+  await press(phone, "Allow");
+  await skipTimeUntil("The greeting is now a little");
+
+  await phone.reload();
+  await press(phone, /^Cheer up the greeting/);
+  await phone.getByText("The greeting is now a little").waitFor();
+});
+
+test("an account whose computer is off says so, and opens at the next try", async () => {
+  await press(phone, "Account menu");
+  await phone.getByText("Close this account").tap();
+  await platform.computer.setOn(false);
+  await phone.getByText(/^Last used/).tap();
+  await phone.getByText("Connecting to your computer…").waitFor();
+  const failure = phone.getByText("Could not open this account");
+  while (!(await failure.isVisible())) await phone.clock.fastForward(1000);
+
+  await phone.clock.setSystemTime(Date.now());
+  await platform.computer.setOn(true);
+  await press(phone, "Try again");
+  await phone.getByRole("button", { name: NEW_SESSION }).waitFor();
+});
+
+test("a broken tunnel is replaced, and the message that it lost can be sent again", async () => {
+  await press(phone, NEW_SESSION);
+  await phone.getByRole("textbox", { name: "Message" }).waitFor();
+  await platform.computer.setOn(false);
+  await send("echo Back again");
+  await skipTimeUntil("Your message was not sent.");
+
+  await platform.computer.setOn(true);
+  await press(phone, "Send message");
+  await skipTimeUntil(/^Back again$/);
+});
+
+async function send(text: string): Promise<void> {
+  await phone.getByRole("textbox", { name: "Message" }).fill(text);
+  await press(phone, "Send message");
+}
+
+/** Skips the waits between polls, but keeps the date true: the computer checks it in every proof. */
+async function skipTimeUntil(text: string | RegExp): Promise<void> {
+  while (!(await phone.getByText(text).first().isVisible())) {
+    await phone.clock.fastForward(1000);
+    await phone.clock.setSystemTime(Date.now());
+  }
+}
