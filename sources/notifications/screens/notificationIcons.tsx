@@ -24,7 +24,7 @@ export function NotificationIcon({
   const look = SEVERITY_LOOKS[displaySeverity(item)];
   const color = useZodaTheme()[look.color];
   return (
-    <View aria-hidden>
+    <View aria-hidden style={{ width: size, alignItems: "center" }}>
       {isWorkflowRun(item) || isFlowTask(item) ? (
         <WorkflowOutlineIcon size={size} color={color} />
       ) : (

@@ -17,6 +17,9 @@ import { AnswerButton, RowAge, RowControls, RowError, type RowProps } from "./ro
 import { actionVariant, responseLabel } from "./rowText";
 import { type NotificationRowOptions, useNotificationRow } from "./useNotificationRow";
 
+/** With less room than this for the text, the age and the buttons move to a line of their own. */
+const MIN_TEXT_WIDTH = 120;
+
 export interface ActionableNotificationRowProps extends NotificationRowOptions {
   /** Stacks the answer buttons. */
   readonly compact?: boolean;
@@ -55,19 +58,21 @@ function FullRow({
           <NotificationIcon item={item} size={16} />
         </View>
         <RowTitles row={row} />
-        <View style={styles.meta}>
-          <RowAge row={row} />
-          {text.status && <StatusIndicator {...text.status} numberOfLines={1} />}
+        <View style={[styles.line, styles.trailing]}>
+          <View style={styles.meta}>
+            <RowAge row={row} />
+            {text.status && <StatusIndicator {...text.status} numberOfLines={1} />}
+          </View>
+          <HoverReveal
+            revealed={revealed}
+            style={[
+              styles.controls,
+              canHover && [styles.floating, { backgroundColor: palette.card }],
+            ]}
+          >
+            <RowControls row={row} />
+          </HoverReveal>
         </View>
-        <HoverReveal
-          revealed={revealed}
-          style={[
-            styles.controls,
-            canHover && [styles.floating, { backgroundColor: palette.card }],
-          ]}
-        >
-          <RowControls row={row} />
-        </HoverReveal>
       </View>
       {item.actions.length > 0 && (
         <View style={compact ? styles.stackedAnswers : styles.answers}>
@@ -104,11 +109,13 @@ function FullRow({
 function RowTitles({ row }: RowProps): ReactElement {
   const palette = useZodaTheme();
   const { headline, subline } = row.text;
+  // The user must be able to read the whole of a question before answering it.
+  const numberOfLines = row.canRespond ? undefined : 1;
   return (
     <View style={styles.titles}>
       <View style={styles.line}>
         <Text
-          numberOfLines={1}
+          numberOfLines={numberOfLines}
           style={[
             styles.shrinking,
             Typography.text(13, "semiBold"),
@@ -120,7 +127,7 @@ function RowTitles({ row }: RowProps): ReactElement {
         {row.isUnread && <View style={[styles.unreadDot, { backgroundColor: palette.accent }]} />}
       </View>
       {subline !== "" && (
-        <Text numberOfLines={1} style={[Typography.text(12), { color: palette.muted }]}>
+        <Text numberOfLines={numberOfLines} style={[Typography.text(12), { color: palette.muted }]}>
           {subline}
         </Text>
       )}
@@ -137,7 +144,7 @@ function SingleLineRow({
   return (
     <View>
       <RowError row={row} />
-      <View style={styles.line}>
+      <View style={[styles.line, styles.wrapping]}>
         <Interactive
           accessibilityRole="button"
           accessibilityLabel={text.label}
@@ -158,23 +165,25 @@ function SingleLineRow({
           </Text>
           {!row.canRespond && <RowAge row={row} />}
         </Interactive>
-        {row.canRespond && (
-          <>
-            {item.actions.map((action) => (
-              <AnswerButton
-                key={action.id}
-                row={row}
-                action={action}
-                label={action.label}
-                variant={actionVariant(action, item) === "danger" ? "ghost" : "secondary"}
-                size="xs"
-              />
-            ))}
-            <RowAge row={row} />
-          </>
-        )}
-        <View style={styles.controls}>
-          <RowControls row={row} />
+        <View style={[styles.line, styles.wrapping, styles.trailing]}>
+          {row.canRespond && (
+            <>
+              {item.actions.map((action) => (
+                <AnswerButton
+                  key={action.id}
+                  row={row}
+                  action={action}
+                  label={action.label}
+                  variant={actionVariant(action, item) === "danger" ? "ghost" : "secondary"}
+                  size="xs"
+                />
+              ))}
+              <RowAge row={row} />
+            </>
+          )}
+          <View style={styles.controls}>
+            <RowControls row={row} />
+          </View>
         </View>
       </View>
     </View>
@@ -183,18 +192,25 @@ function SingleLineRow({
 
 const styles = StyleSheet.create({
   row: { gap: SPACING.sm, paddingHorizontal: SPACING.md, paddingVertical: SPACING.m },
-  head: { flexDirection: "row", alignItems: "flex-start", gap: SPACING.sm },
+  head: { flexDirection: "row", flexWrap: "wrap", alignItems: "flex-start", gap: SPACING.sm },
   icon: { paddingTop: SPACING.xxs },
-  titles: { flex: 1, minWidth: 0, gap: SPACING.xxs },
+  titles: { flex: 1, minWidth: MIN_TEXT_WIDTH, gap: SPACING.xxs },
   line: { flexDirection: "row", alignItems: "center", gap: SPACING.s },
   shrinking: { flexShrink: 1 },
   filling: { flex: 1 },
   unreadDot: { width: 6, height: 6, borderRadius: RADIUS.pill },
-  meta: { alignItems: "flex-end", gap: SPACING.xxs, maxWidth: "40%" },
+  meta: { alignItems: "flex-end", gap: SPACING.xxs, flexShrink: 1 },
+  wrapping: { flexWrap: "wrap" },
+  trailing: { marginLeft: "auto", maxWidth: "100%" },
   controls: { flexDirection: "row", alignItems: "center" },
-  floating: { position: "absolute", top: 0, right: 0, borderRadius: RADIUS.pill },
+  floating: {
+    position: "absolute",
+    top: -SPACING.xs,
+    right: -SPACING.xs,
+    borderRadius: RADIUS.control,
+  },
   answers: { flexDirection: "row", flexWrap: "wrap", gap: SPACING.s },
   stackedAnswers: { alignItems: "flex-start", gap: SPACING.s },
   growingAnswer: { flexGrow: 1, flexBasis: 112 },
-  summary: { flex: 1, minWidth: 0, padding: SPACING.s, borderRadius: RADIUS.control },
+  summary: { flex: 1, minWidth: MIN_TEXT_WIDTH, padding: SPACING.s, borderRadius: RADIUS.control },
 });
