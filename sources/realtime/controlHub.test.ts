@@ -1,6 +1,7 @@
+import { setImmediate as flushPromises } from "node:timers/promises";
+import { HubConnection } from "@microsoft/signalr";
 import { setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
-import { delay } from "@zanvo/zoda/lib/abort";
 import { requestJson } from "@zanvo/zoda/server/requests";
 import {
   getBackgroundTaskSnapshot,
@@ -26,12 +27,12 @@ const ACCOUNT = "account-1";
 
 const app = vi.hoisted(() => ({
   active: true,
-  tell: (_active: boolean): void => undefined,
+  setActive: (_active: boolean): void => undefined,
 }));
 vi.mock("@zanvo/zoda/platform/appState", () => ({
   isAppActive: () => app.active,
   onAppActiveChange: (listener: (active: boolean) => void) => {
-    app.tell = listener;
+    app.setActive = listener;
     return () => undefined;
   },
 }));
@@ -42,17 +43,17 @@ const code = createCodeServer({
   accountOf: (request) =>
     request.headers.get("Authorization") === "Bearer secret" ? ACCOUNT : null,
 });
-/** Stands before the code server and may answer in its place, or let it wait. */
-let gate: NonNullable<Service["fetch"]> = () => null;
+/** Intercepts requests before the code server. Returning null passes a request on. */
+let intercept: NonNullable<Service["fetch"]> = () => null;
 let server: RunningServer;
 let transport: ReturnType<ReturnType<typeof createStandaloneSignalRSyncUpdates>["create"]>;
 let invalidations: ControlInvalidationEvent[];
 let stopListening: () => void;
 
 beforeEach(async () => {
-  gate = () => null;
+  intercept = () => null;
   app.active = true;
-  server = await serve([{ fetch: (request) => gate(request) }, hub, code]);
+  server = await serve([{ fetch: (request) => intercept(request) }, hub, code]);
   setTestHost({ accountId: ACCOUNT });
   transport = createStandaloneSignalRSyncUpdates().create({
     getAccessToken: async () => "secret",
@@ -64,6 +65,7 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
+  vi.useRealTimers();
   stopListening();
   await transport.stop();
   await server.close();
@@ -75,15 +77,15 @@ const eventually = (check: () => void | Promise<void>) => vi.waitFor(check, 5000
 const connected = () => eventually(() => expect(isControlRealtimeConnected()).toBe(true));
 const disconnected = () => eventually(() => expect(isControlRealtimeConnected()).toBe(false));
 
-/** Hears of every time that the account's background tasks are read. */
-function hearTaskReads() {
-  const heard = vi.fn(() => Response.json({ tasks: [] }));
-  setTestHost({ accountId: ACCOUNT, answer: heard });
+/** Returns a spy that is called for each request for the account's background tasks. */
+function spyOnTaskReads() {
+  const taskRead = vi.fn(() => Response.json({ tasks: [] }));
+  setTestHost({ accountId: ACCOUNT, answer: taskRead });
   setBackgroundTaskScope({ accountId: ACCOUNT, runtimeEpoch: 0 });
-  return heard;
+  return taskRead;
 }
 
-test("every event reaches the one consumer that it is for", async () => {
+test("every event is routed to its consumer", async () => {
   const [update, ephemeral, recorder, ready] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
   const stops = [subscribeRecorderControlEvents(recorder), subscribeRecorderControlReady(ready)];
   transport.onUpdate(update);
@@ -123,9 +125,9 @@ test("every event reaches the one consumer that it is for", async () => {
   for (const stop of [...stops, stopFailing]) stop();
 });
 
-test("after a dropped connection it is back and reads what it missed", async () => {
+test("after a dropped connection it reconnects and fetches the missed events", async () => {
   const reconnected = vi.fn();
-  const taskRead = hearTaskReads();
+  const taskRead = spyOnTaskReads();
   transport.onReconnect(reconnected);
   transport.start();
   await eventually(() => expect(taskRead).toHaveBeenCalledTimes(1));
@@ -134,7 +136,7 @@ test("after a dropped connection it is back and reads what it missed", async () 
   expect(reconnected).not.toHaveBeenCalled();
 
   hub.drop();
-  // Nobody is there to hear of it.
+  // Published while the client is disconnected.
   code.publish(ACCOUNT, { type: "execution.updated", data: { executionId: "e1" } });
   await eventually(() => expect(invalidations).toHaveLength(3));
   await connected();
@@ -147,8 +149,8 @@ test("after a dropped connection it is back and reads what it missed", async () 
   expect(taskRead).toHaveBeenCalledTimes(2);
 });
 
-test("when the server no longer has the missed events, everything is read again", async () => {
-  gate = (request) =>
+test("when the server no longer has the missed events, everything is invalidated", async () => {
+  intercept = (request) =>
     request.url.includes("/v1/events") ? new Response(null, { status: 410 }) : null;
   transport.start();
   await eventually(() =>
@@ -156,7 +158,7 @@ test("when the server no longer has the missed events, everything is read again"
   );
 });
 
-test("what another device writes is read anew here", async () => {
+test("a write from another device invalidates the cached read", async () => {
   setDefaultZanvoZodaHost({
     api: { getServerUrl: () => server.origin },
     auth: { getAccessToken: async () => "secret" },
@@ -182,23 +184,27 @@ test("what another device writes is read anew here", async () => {
   expect(await requestJson("/v1/kv/a%2Fb")).toEqual({ key: "a/b", value: "first", version: 0 });
 });
 
-/** Lets the durable events wait, and with them whatever follows a new connection. */
+/**
+ * Holds requests for durable events, and so whatever follows a new connection, until `release`. The
+ * response comes from memory, so the work after it involves no I/O.
+ */
 function holdEvents() {
   let release = (): void => undefined;
   const released = new Promise<void>((resolve) => {
     release = resolve;
   });
-  const asked = vi.fn();
-  gate = async (request) => {
-    if (!request.url.includes("/v1/events")) return null;
-    asked();
+  const requested = vi.fn();
+  const realFetch = fetch;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (url, init) => {
+    if (!String(url).includes("/v1/events")) return realFetch(url, init);
+    requested();
     await released;
-    return null;
-  };
-  return { asked, release };
+    return Response.json({ events: [] });
+  });
+  return { requested, release };
 }
 
-test("reconnections during a resynchronisation are answered by one more", async () => {
+test("reconnections during a resync are coalesced into one more resync", async () => {
   const [ready, reconnected] = [vi.fn(), vi.fn()];
   const stop = subscribeRecorderControlReady(ready);
   transport.onReconnect(reconnected);
@@ -211,30 +217,33 @@ test("reconnections during a resynchronisation are answered by one more", async 
   }
   expect(reconnected).toHaveBeenCalledTimes(1);
   events.release();
-  await eventually(() => expect(reconnected).toHaveBeenCalledTimes(2));
-  await delay(50);
+  await flushPromises();
   expect(reconnected).toHaveBeenCalledTimes(2);
   stop();
 });
 
-test("a hub that closes while the first events are read is connected to again", async () => {
+test("it reconnects when the hub closes while the first events are being fetched", async () => {
   vi.spyOn(Math, "random").mockReturnValue(0);
+  const startConnection = vi.spyOn(HubConnection.prototype, "start");
   const events = holdEvents();
   transport.start();
-  await eventually(() => expect(events.asked).toHaveBeenCalled());
+  await eventually(() => expect(events.requested).toHaveBeenCalled());
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   hub.dismiss();
   await disconnected();
-  // The retry comes while the first connect still waits for its events.
-  await delay(1000);
+  // The retry fires while the first connect is still waiting for its events.
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  expect(startConnection).toHaveBeenCalledTimes(1);
   expect(isControlRealtimeConnected()).toBe(false);
   events.release();
   await connected();
 });
 
-test("a stop and a start during a connect end in a connection", async () => {
+test("stopping and restarting during a connect still ends connected", async () => {
   const events = holdEvents();
   transport.start();
-  await eventually(() => expect(events.asked).toHaveBeenCalled());
+  await eventually(() => expect(events.requested).toHaveBeenCalled());
   await transport.stop();
   expect(isControlRealtimeConnected()).toBe(false);
   transport.start();
@@ -243,33 +252,36 @@ test("a stop and a start during a connect end in a connection", async () => {
   await eventually(() => expect(hub.connectionCount()).toBe(1));
 });
 
-test("in the background it leaves the hub, and comes back with the app", async () => {
+test("it disconnects in the background and reconnects in the foreground", async () => {
   const reconnected = vi.fn();
   transport.onReconnect(reconnected);
+  const startConnection = vi.spyOn(HubConnection.prototype, "start");
   app.active = false;
   transport.start();
-  await delay(50);
-  expect(hub.connectionCount()).toBe(0);
-  app.tell(true);
+  await flushPromises();
+  expect(startConnection).not.toHaveBeenCalled();
+  app.setActive(true);
   await connected();
-  app.tell(false);
+  app.setActive(false);
   await eventually(() => expect(hub.connectionCount()).toBe(0));
-  app.tell(true);
+  app.setActive(true);
   await eventually(() => expect(reconnected).toHaveBeenCalledTimes(1));
   expect(hub.connectionCount()).toBe(1);
 });
 
-test("in the desktop shell it stays while the app is in the background", async () => {
+test("in the desktop shell it stays connected in the background", async () => {
   transport.start();
   await connected();
+  const stopConnection = vi.spyOn(HubConnection.prototype, "stop");
   vi.stubGlobal("window", { __TAURI__: {} });
-  app.tell(false);
+  app.setActive(false);
   vi.unstubAllGlobals();
-  await delay(50);
+  await flushPromises();
+  expect(stopConnection).not.toHaveBeenCalled();
   expect(hub.connectionCount()).toBe(1);
 });
 
-test("a failed listener of the tasks costs neither the connection nor its end", async () => {
+test("a throwing task listener breaks neither connecting nor stopping", async () => {
   const stopFailing = subscribeBackgroundTasks(() => {
     throw new Error("A listener of its own.");
   });
@@ -281,23 +293,23 @@ test("a failed listener of the tasks costs neither the connection nor its end", 
   await eventually(() => expect(hub.connectionCount()).toBe(0));
 });
 
-test("a refused token is tried again, while the tasks are read without the hub once", async () => {
+test("a failed token request is retried, and the tasks are fetched once in the meantime", async () => {
   vi.spyOn(Math, "random").mockReturnValue(0);
   const warned = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const replies = [
     new Response("no", { status: 503 }),
     Response.json({ accessToken: "hub-token", expiresAt: "soon" }),
   ];
-  gate = (request) =>
+  intercept = (request) =>
     request.url.endsWith("/v1/realtime/token") ? (replies.shift() ?? null) : null;
   const reconnected = vi.fn();
-  const taskRead = hearTaskReads();
+  const taskRead = spyOnTaskReads();
   transport.onReconnect(reconnected);
   transport.start();
   await eventually(() => expect(replies).toEqual([]));
   expect(taskRead).toHaveBeenCalledTimes(1);
   await connected();
-  // What was read without the hub may be old by now.
+  // The tasks fetched while disconnected may be stale, so they are fetched again.
   expect(taskRead).toHaveBeenCalledTimes(2);
   expect(reconnected).toHaveBeenCalledTimes(1);
   expect(warned.mock.calls).toEqual([
