@@ -10,9 +10,9 @@ import {
 import sodium from "libsodium-wrappers-sumo";
 import type { Realm } from "./realm";
 
-/** The phone's native cryptography, with the calls that its libraries make: the algorithms are real. */
+/** Fakes the phone's native crypto modules. The algorithms behind the calls are real. */
 
-/** libsodium's calls are plain functions, found as globals by their name. */
+/** Installs libsodium's native functions, which its library looks up as globals. */
 export async function installSodium({ globals, buffer }: Realm): Promise<void> {
   await sodium.ready;
   const given = (value: unknown): unknown =>
@@ -56,11 +56,11 @@ export async function installSodium({ globals, buffer }: Realm): Promise<void> {
 
 type Data = ArrayBuffer | string;
 
-/** OpenSSL's calls are objects, made by their name. */
+/** Factories for the OpenSSL objects, which their library creates by name. */
 export function createHybridObjects({ buffer }: Realm): Readonly<Record<string, () => object>> {
   const bytes = (data: Data) => (typeof data === "string" ? data : new Uint8Array(data));
 
-  /** A digest that is made first and fed later. */
+  /** A hash object that is created first and updated later. */
   function digesting(
     make: (algorithm: string, key?: ArrayBuffer) => ReturnType<typeof createHash>,
   ) {

@@ -1,3 +1,4 @@
+import { decodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import { loopbackEndpoint } from "@zanvo/zoda/platform/updates/loopbackUpdates";
 import {
   createPageUpdateEngine,
@@ -6,22 +7,22 @@ import {
 import { getConfig } from "expo/config";
 import type { Realm } from "./realm";
 
-/** What stays on the phone when the app ends. */
+/** The state that survives an app restart. */
 export interface PhoneStorage {
   readonly items: Map<string, string>;
   readonly engine: PageUpdateEngine;
-  /** Set by the app that runs: the engine starts it anew. */
+  /** Set by the running app, so that the update engine can restart it. */
   restart: () => void;
 }
 
-export function createPhoneStorage(publisherKey: Uint8Array<ArrayBuffer>): PhoneStorage {
+export function createPhoneStorage({ publisherKey }: { publisherKey: string }): PhoneStorage {
   const kept = new Map<string, Uint8Array<ArrayBuffer>>();
   const storage: PhoneStorage = {
     items: new Map(),
     restart: () => undefined,
     engine: createPageUpdateEngine({
       runtimeVersion: String(appConfig.runtimeVersion),
-      publisherKey,
+      publisherKey: decodeBase64Url(publisherKey),
       restart: () => storage.restart(),
       store: {
         read: async (address) => kept.get(address) ?? null,
@@ -37,7 +38,7 @@ const appConfig = getConfig(process.cwd(), { isPublicConfig: true }).exp;
 
 type Listener = (payload?: unknown) => void;
 
-/** What the library's own classes extend. */
+/** The base class of Expo's native objects. */
 class SharedObject {
   private readonly listeners = new Map<string, Listener>();
   addListener(event: string, listener: Listener): { remove(): void } {
@@ -54,18 +55,20 @@ class SharedObject {
 }
 
 interface Links {
-  /** Started the app. */
+  /** The link that launched the app. */
   readonly launchLink: string | null;
   readonly openLink: (link: string) => void;
 }
 
-/** The global under which the library finds every native module of its kind. */
+/** The global through which Expo finds its native modules. */
 export function createExpo(
   realm: Realm,
   { items, engine }: PhoneStorage,
   { launchLink, openLink }: Links,
+  notificationModules: Readonly<Record<string, object>>,
 ): object {
   const known: Readonly<Record<string, object>> = {
+    ...notificationModules,
     ExpoFetchModule: createFetchModule(realm),
     ExpoSecureStore: {
       getValueWithKeyAsync: async (key: string, { keychainService }: Service) =>
@@ -77,7 +80,9 @@ export function createExpo(
     },
     ExpoUpdates: {
       isEnabled: true,
-      isEmbeddedLaunch: true,
+      isEmbeddedLaunch: engine.isEmbeddedLaunch,
+      updateId: engine.updateId,
+      manifestString: JSON.stringify(engine.manifest),
       runtimeVersion: appConfig.runtimeVersion,
       setUpdateRequestHeadersOverride: engine.setRequestHeaders,
       checkForUpdateAsync: engine.checkForUpdate,
@@ -87,6 +92,10 @@ export function createExpo(
     ExponentConstants: { manifest: appConfig, executionEnvironment: "bare" },
     ExpoApplication: { nativeApplicationVersion: appConfig.version },
     ExpoLinking: { getLinkingURL: () => launchLink },
+    ExpoLocalization: {
+      getLocales: () => realm.object([{ languageTag: "en-US" }]),
+      getCalendars: () => realm.object([{ uses24hourClock: false }]),
+    },
     ExpoCamera: {},
     ExpoAsset: { downloadAsync: async (url: string) => url },
     ExpoFontLoader: { getLoadedFonts: () => [], loadAsync: async () => undefined },

@@ -1,13 +1,13 @@
 import type { Realm } from "./realm";
 
-/** The views that the app has on the screen, in place of the platform's own. */
+/** A fake native view tree that records what the app has on screen. */
 
 type Props = Readonly<Record<string, unknown>>;
 
 interface View {
   readonly name: string;
   readonly props: Props;
-  /** What the platform hands back with every event of the view. */
+  /** Passed back to React with every event of the view. */
   readonly handle: object;
   readonly children: readonly View[];
 }
@@ -15,13 +15,15 @@ interface View {
 type DispatchEvent = (handle: object, event: string, payload: object) => void;
 
 export interface NativeViews {
-  /** What React Native draws with, as far as it matters here. */
+  /** The parts of React Native's UI manager that these tests need. */
   readonly manager: object;
-  /** Every text on the screen, in its order. */
+  /** Every text on the screen, in order. */
   texts(): string[];
-  press(label: string): void;
-  /** Fills the text field with this label. */
-  fill(label: string, text: string): void;
+  hasView(testId: string): boolean;
+  /** Throws if there is no such button yet. Resolves when the app has rendered the result. */
+  press(label: string | RegExp): Promise<void>;
+  /** Like `press`, for the text field with this label. */
+  fill(label: string, text: string): Promise<void>;
 }
 
 const INSETS = {
@@ -29,12 +31,37 @@ const INSETS = {
   frame: { x: 0, y: 0, width: 390, height: 844 },
 };
 
-/** By this the animation library tells native objects from those of the app's script. */
+/** Reanimated uses this key to distinguish native objects from JavaScript ones. */
 const nativeMark = { REANIMATED_MAGIC_KEY: true };
 
-export function createNativeViews({ object }: Realm): NativeViews {
+type ReceivePlace = (...place: number[]) => void;
+
+/** There is no layout here: every view reports that it fills the screen. */
+export const measurements = {
+  measure: (_view: View, receive: ReceivePlace) => receive(0, 0, 390, 844, 0, 0),
+  measureInWindow: (_view: View, receive: ReceivePlace) => receive(0, 0, 390, 844),
+};
+
+const EVENT_PRIORITY = { default: 16, discrete: 1 };
+const TEXT_CONTAINERS = ["RCTText", "RCTSelectableText", "RCTVirtualText", "AndroidTextInput"];
+
+export function createNativeViews(
+  { object }: Realm,
+  onFailure: (message: string) => void,
+): NativeViews {
   const screens = new Map<number, readonly View[]>();
   let dispatch: DispatchEvent = () => undefined;
+  let eventPriority = EVENT_PRIORITY.default;
+  const awaitingCommit: (() => void)[] = [];
+
+  /** React renders the updates of a discrete event before any others, so the next commit holds them. */
+  function dispatchUserEvent(view: View, event: string, payload: object): Promise<void> {
+    const committed = new Promise<void>((resolve) => awaitingCommit.push(resolve));
+    eventPriority = EVENT_PRIORITY.discrete;
+    dispatch(view.handle, event, payload);
+    eventPriority = EVENT_PRIORITY.default;
+    return committed;
+  }
 
   const views = (): View[] => [...screens.values()].flat().flatMap(withInner);
 
@@ -50,7 +77,7 @@ export function createNativeViews({ object }: Realm): NativeViews {
       props: Props | null,
       handle: object,
     ) => {
-      // The app draws nothing before it knows how much of the screen is its own.
+      // The app renders nothing until it has received the safe area insets.
       if (name === "RNCSafeAreaProvider") {
         setTimeout(() => dispatch(handle, "topInsetsChange", INSETS));
       }
@@ -63,35 +90,41 @@ export function createNativeViews({ object }: Realm): NativeViews {
       change.length === 2 ? copy(view, ...change) : copy(view, [], change[0]),
     createChildSet: () => [],
     appendChild(parent: View, child: View) {
+      // A release build does not complain about this: Android silently drops the text.
+      if (child.name === "RCTRawText" && !TEXT_CONTAINERS.includes(parent.name))
+        onFailure(`The text "${child.props.text}" is outside a <Text>.`);
       (parent.children as View[]).push(child);
       return parent;
     },
     appendChildToSet: (set: View[], child: View) => void set.push(child),
-    completeRoot: (root: number, children: View[]) => void screens.set(root, children),
+    completeRoot(root: number, children: View[]) {
+      screens.set(root, children);
+      for (const resolve of awaitingCommit.splice(0)) resolve();
+    },
     registerEventHandler(handler: DispatchEvent) {
       dispatch = (handle, event, payload) => handler(handle, event, object(payload));
     },
-    measure: (_view: View, answer: (...place: number[]) => void) => answer(0, 0, 100, 40, 0, 0),
-    measureInWindow: (_view: View, answer: (...place: number[]) => void) => answer(0, 0, 100, 40),
-    unstable_DefaultEventPriority: 16,
-    unstable_DiscreteEventPriority: 1,
-    unstable_getCurrentEventPriority: () => 16,
+    ...measurements,
+    unstable_DefaultEventPriority: EVENT_PRIORITY.default,
+    unstable_DiscreteEventPriority: EVENT_PRIORITY.discrete,
+    unstable_getCurrentEventPriority: () => eventPriority,
   };
 
   return {
     manager,
     texts: () => [...screens.values()].flat().flatMap(textsOf),
+    hasView: (testId) => views().some(({ props }) => props.testID === testId),
     press(label) {
       const view = views().find((found) => isButton(found) && isCalled(found, label));
       if (!view) throw new Error(`Nothing called "${label}" can be pressed.`);
-      dispatch(view.handle, "topClick", {});
+      return dispatchUserEvent(view, "topClick", {});
     },
     fill(label, text) {
       const field = views().find(
         (view) => view.name === "AndroidTextInput" && isCalled(view, label),
       );
       if (!field) throw new Error(`No field is called "${label}".`);
-      dispatch(field.handle, "topChange", { text, eventCount: 1 });
+      return dispatchUserEvent(field, "topChange", { text, eventCount: 1 });
     },
   };
 }
@@ -109,6 +142,8 @@ function isButton({ props }: View): boolean {
   return Boolean(props.onClick) && !disabled;
 }
 
-function isCalled(view: View, label: string): boolean {
-  return view.props.accessibilityLabel === label || textsOf(view).join("") === label;
+function isCalled(view: View, label: string | RegExp): boolean {
+  return [String(view.props.accessibilityLabel ?? ""), textsOf(view).join("")].some((name) =>
+    typeof label === "string" ? name === label : label.test(name),
+  );
 }

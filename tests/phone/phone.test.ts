@@ -1,9 +1,9 @@
-import { decodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { type LocalPlatform, startLocalPlatform } from "../../dev/platform/main";
 import { LOCAL_PLATFORM_PORT } from "../../tools/localSettings.mjs";
-import { createPhoneStorage, type PhoneStorage } from "./expoModules";
+import { createPhoneStorage } from "./expoModules";
 import { type Phone, startPhone } from "./phone";
+import { phoneUser } from "./phoneUser";
 
 let platform: LocalPlatform;
 let phone: Phone;
@@ -19,45 +19,26 @@ afterEach(() => {
 
 afterAll(() => platform?.close());
 
-const newStorage = (): PhoneStorage =>
-  createPhoneStorage(decodeBase64Url(platform.publisherKey) ?? new Uint8Array());
-
-const shows = (text: string): Promise<void> =>
-  vi.waitFor(() => expect(phone.texts().join("\n")).toContain(text), { timeout: 10_000 });
-
-/** As soon as it can be pressed, and never before the screen shows what was done last. */
-async function press(label: string): Promise<void> {
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  await vi.waitFor(() => phone.press(label), { timeout: 10_000 });
-}
-
-const fill = (label: string, text: string): Promise<void> =>
-  vi.waitFor(() => phone.fill(label, text), { timeout: 10_000 });
+const { shows, press, fill, pairByCode } = phoneUser(() => phone);
 
 test("the app pairs with a computer and starts into the mobile UI that it serves", async () => {
-  const storage = newStorage();
+  const storage = createPhoneStorage(platform);
   phone = await startPhone(storage);
-  const offer = await platform.offerPairing();
-  await press("Pair using code");
-  await fill("Pairing code", offer.code);
-  await press("Connect");
-  await shows("Waiting for approval…");
-  await shows(String(await offer.verificationCode()));
-  await offer.approve();
+  await pairByCode(platform);
   await phone.restarted;
   expect(await storage.engine.launch()).toContain("Mobile UI from the paired computer");
 });
 
 test("the demo link starts the app into the published mobile UI", async () => {
-  const storage = newStorage();
+  const storage = createPhoneStorage(platform);
   phone = await startPhone(storage, "zanvocode:///review-demo");
   await vi.waitFor(() => phone.answer("Download"), { timeout: 10_000 });
   await phone.restarted;
   expect(await storage.engine.launch()).toContain("Mobile UI from the published feed");
 });
 
-test("a pairing link is followed once the person has agreed", async () => {
-  phone = await startPhone(newStorage());
+test("a pairing link is followed once the user has agreed", async () => {
+  phone = await startPhone(createPhoneStorage(platform));
   const offer = await platform.offerPairing();
   await shows("Connect this device");
   phone.openLink(offer.link);
@@ -70,7 +51,7 @@ test("a pairing link is followed once the person has agreed", async () => {
 
 test("an account made on the phone opens with its PIN at the next start", async () => {
   await platform.setPhoneServerRuns(true);
-  const storage = newStorage();
+  const storage = createPhoneStorage(platform);
   phone = await startPhone(storage);
   await press("Run here");
   await press("Get started");

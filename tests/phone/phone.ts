@@ -2,22 +2,24 @@ import { readdirSync, readFileSync } from "node:fs";
 import { WebSocket } from "ws";
 import { createHybridObjects, installSodium } from "./cryptoModules";
 import { createExpo, type PhoneStorage } from "./expoModules";
-import { createNativeViews, type NativeViews } from "./nativeViews";
+import { createNativeViews, measurements, type NativeViews } from "./nativeViews";
+import { createNotificationModules, type Shade } from "./notificationModules";
 import { createRealm, type Realm } from "./realm";
 import { createWebrtcModule } from "./webrtcModule";
 
 /**
- * The phone's own bundle, as it would run on a device: its libraries are the real ones, and what they
- * call of the platform is played by Node. It shows what no browser can: that the phone's form of every
- * facility loads and works.
+ * Runs the phone's real bundle and libraries, with their native modules faked in Node. Unlike a
+ * browser test, this shows that the native form of every facility loads and works.
  */
-export interface Phone extends Pick<NativeViews, "texts" | "press" | "fill"> {
-  /** What went wrong in the app without anybody to hear of it. */
+export interface Phone extends Pick<NativeViews, "texts" | "hasView" | "press" | "fill"> {
+  /** Uncaught errors from the app. */
   readonly failures: readonly unknown[];
-  /** The app has ended to start anew, with the mobile UI it has downloaded. */
+  /** Resolves when the app has ended in order to restart into a downloaded mobile UI. */
   readonly restarted: Promise<void>;
+  readonly shade: Shade;
   openLink(link: string): void;
-  /** Presses a button of the device's own dialog. */
+  setAppState(state: "active" | "background"): void;
+  /** Presses a button of the native alert dialog. */
   answer(label: string): void;
   end(): void;
 }
@@ -26,7 +28,7 @@ interface Dialog {
   readonly buttonPositive?: string;
 }
 
-/** What the platform calls of the app's own modules. */
+/** The JavaScript modules that the native side calls. */
 interface Callable {
   emit(event: string, payload: object): void;
   runApplication(name: string, parameters: object): void;
@@ -34,24 +36,28 @@ interface Callable {
 
 const BUNDLE = "build/phone-in-node/_expo/static/js/android";
 
+/** Runs the mobile UI that the update engine has cached, or else the installed app. */
 export async function startPhone(
   storage: PhoneStorage,
   launchLink: string | null = null,
 ): Promise<Phone> {
+  const script = (await storage.engine.launch()) ?? readInstalledScript();
   const realm = createRealm();
   const { globals } = realm;
-  const views = createNativeViews(realm);
+  const failures: unknown[] = [];
+  const onFailure = (message: string): void => void failures.push(message);
+  const views = createNativeViews(realm, onFailure);
   const callables: Record<string, () => Callable> = {};
   const emit = (event: string, payload: object): void =>
     callables.RCTDeviceEventEmitter?.().emit(event, realm.object(payload));
   const hybridObjects = createHybridObjects(realm);
+  const notifications = createNotificationModules(realm);
   const openLink = (url: string): void => emit("url", { url });
-  const failures: unknown[] = [];
   let dialog = (_label: string): void => {
     throw new Error("The device asks nothing.");
   };
   const modules = createModules(emit, realm, {
-    onFailure: (message) => void failures.push(message),
+    onFailure,
     onDialog(buttons, press) {
       dialog = (label) => press("clicked", label === buttons.buttonPositive ? "yes" : "no");
     },
@@ -62,7 +68,7 @@ export async function startPhone(
   const end = (): void => {
     isRunning = false;
   };
-  /** Timers are numbers to the app, and end with it. */
+  /** The app expects numeric timer ids, and its timers must not fire after it has ended. */
   const timer =
     (set: typeof setTimeout | typeof setInterval) =>
     (work: (...values: unknown[]) => void, milliseconds?: number, ...values: unknown[]): number =>
@@ -111,13 +117,26 @@ export async function startPhone(
     __reanimatedModuleProxy: createInertModule({}, () => false),
     _WORKLETS_VERSION_CPP: versionOf("react-native-worklets"),
     _REANIMATED_VERSION_CPP: versionOf("react-native-reanimated"),
-    expo: createExpo(realm, storage, { launchLink, openLink }),
+    expo: createExpo(realm, storage, { launchLink, openLink }, notifications.modules),
   });
 
-  const file = readdirSync(BUNDLE).find((name) => name.endsWith(".js"));
-  realm.run(readFileSync(`${BUNDLE}/${file}`, "utf8"), "phone.js");
+  realm.run(script, "phone.js");
   callables.AppRegistry?.().runApplication("main", { rootTag: 1, initialProps: {}, fabric: true });
-  return { ...views, failures, restarted, openLink, answer: (label) => dialog(label), end };
+  return {
+    ...views,
+    failures,
+    restarted,
+    shade: notifications.shade,
+    openLink,
+    setAppState: (state) => emit("appStateDidChange", { app_state: state }),
+    answer: (label) => dialog(label),
+    end,
+  };
+}
+
+function readInstalledScript(): string {
+  const file = readdirSync(BUNDLE).find((name) => name.endsWith(".js"));
+  return readFileSync(`${BUNDLE}/${file}`, "utf8");
 }
 
 type PressButton = (action: string, button: string) => void;
@@ -127,12 +146,12 @@ interface ModuleListeners {
   readonly onDialog: (buttons: Dialog, press: PressButton) => void;
 }
 
-/** Libraries refuse a native side of another version than their own. */
+/** Libraries reject a native module whose version differs from their own. */
 function versionOf(library: string): string {
   return JSON.parse(readFileSync(`node_modules/${library}/package.json`, "utf8")).version;
 }
 
-/** The native modules of React Native and of the libraries that use its kind. */
+/** The native modules of React Native and of the libraries built on its module system. */
 function createModules(
   emit: (event: string, payload: object) => void,
   { buffer, object }: Realm,
@@ -171,7 +190,7 @@ function createModules(
     },
     NativeReactNativeFeatureFlagsCxx: createInertModule({}, () => false),
     NativeMicrotasksCxx: { queueMicrotask },
-    NativeDOMCxx: createInertModule({ linkRootNode: () => ({}) }, () => undefined),
+    NativeDOMCxx: createInertModule({ ...measurements, linkRootNode: () => ({}) }, () => undefined),
     NitroModules: { install: () => undefined },
     WebRTCModule: createWebrtcModule(emit),
     WebSocketModule: {
@@ -206,7 +225,7 @@ function createModules(
   });
 }
 
-/** The libraries do without these. */
+/** Optional modules that the libraries can work without. */
 const ABSENT = [
   "EXDevLauncher",
   "ExponentConstants",
@@ -214,7 +233,7 @@ const ABSENT = [
   "NativeUnimoduleProxy",
 ];
 
-/** Takes every call, and always has the same to say. */
+/** A stub module on which every unknown method returns the same fallback. */
 function createInertModule(members: object, answer: () => unknown): object {
   return new Proxy(members, {
     get: (known, name) => Reflect.get(known, name) ?? (name === "then" ? undefined : answer),

@@ -3,7 +3,7 @@ import { LOOPBACK_CONNECTION } from "../../dev/platform/pairedComputerLink";
 
 type Emit = (event: string, payload: object) => void;
 
-/** Peer connections, which the phone's library makes and reaches by number. */
+/** Fakes the native WebRTC module, whose library refers to peer connections by number. */
 export function createWebrtcModule(emit: Emit) {
   const connections = new Map<number, RTCPeerConnection>();
   const channels = new Map<string, RTCDataChannel>();
