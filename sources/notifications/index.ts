@@ -6,6 +6,8 @@ export {
   formatNotificationAge,
   formatSidebarNotificationBadgeCount,
 } from "@zanvo/zoda/sessionMarks/ages";
+export * from "./actionable/actionableCenter";
+export * from "./actionable/actionableSession";
 export * from "./delivery/accountNotifications";
 export * from "./delivery/inAppNotifications";
 export * from "./delivery/nativeNotifications";
@@ -19,3 +21,4 @@ export {
 } from "./delivery/sessions/eventRequests";
 export * from "./delivery/sessions/sessionLinks";
 export * from "./delivery/sessions/sessionNotificationEvents";
+export * from "./screens/notificationPanel";
