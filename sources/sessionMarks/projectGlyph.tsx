@@ -74,6 +74,7 @@ const styles = StyleSheet.create({
   centered: { alignItems: "center", justifyContent: "center" },
   tightBox: { minWidth: 0 },
   initials: { fontWeight: "700", letterSpacing: -0.6 },
-  tightInitials: { fontWeight: "800", letterSpacing: -1.1 },
+  // The negative spacing also follows the last letter, which the padding keeps from being clipped.
+  tightInitials: { fontWeight: "800", letterSpacing: -1.1, paddingRight: 1.1 },
   badge: { position: "absolute", right: -3, bottom: -2 },
 });
