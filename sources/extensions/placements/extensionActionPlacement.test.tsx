@@ -85,7 +85,7 @@ test("the buttons go at once when the account changes", async () => {
   expect(labels()).toEqual([]);
 });
 
-test("a broadcast of this version is rendered, but changes no grants", async () => {
+test("a broadcast of this version is rendered, but not stored", async () => {
   await renderPlacement();
   act(() => dispatchPageEvent(STATE_EVENT, { ...stateWith(), version: 2 }));
   expect(labels()).toHaveLength(2);
