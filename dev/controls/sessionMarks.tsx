@@ -48,7 +48,7 @@ export const sessionMarks: ControlFamily = {
     )),
     "In rows": (
       <RowIndicatorContext value={ROW_INDICATOR_MARKS}>
-        <View style={{ width: 320 }}>
+        <View style={{ width: 280 }}>
           {Object.entries(ROWS).map(([title, indicator]) => (
             <ListRow key={title} title={title} leading={indicator} />
           ))}
