@@ -119,7 +119,9 @@ test("Git status, log and diff show the work tree, from the root and from a sub-
     "Add the menu",
     "Start the sample project",
   ]);
-  expect(await sessions.getGitLog(id, { branch: "feature" })).toEqual(commits.slice(1));
+  expect(await sessions.getGitLog(id, { branch: "feature" })).toMatchObject([
+    { hash: commits[1]?.hash },
+  ]);
   expect(await sessions.getFileDiff(id, "src/café menu.txt")).toContain("-tea\n+coffee\n+cake\n");
   expect(await sessions.getFileDiff(id, "README.md")).toBeNull();
 

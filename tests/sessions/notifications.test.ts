@@ -210,7 +210,9 @@ test("with the default policy the summary shows only in the background, and Appr
     expect(account.devices.lastHeartbeat?.state).toBe("background");
   });
   live.press({ type: "approve", ...live.summary?.approval, at: Date.now() });
-  await eventually(() => expect(account.sessions.get(id).attention).toBeNull());
+  await eventually(() =>
+    expect(account.sessions.get(id).toRow()).toMatchObject({ attention: null }),
+  );
   expect([approvalRequests().length, live.openedLinks]).toEqual([1, []]);
 });
 
