@@ -2,11 +2,10 @@
 import { isLoopbackServerUrl } from "@zanvo/zoda/appVersion/appVersion";
 import { getZanvoNativePlatform, zanvoNativeIsMainWindow } from "@zanvo/zoda/desktop/desktopShell";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
-import { onAbort, settlesWithin } from "@zanvo/zoda/lib/abort";
+import { settlesWithin } from "@zanvo/zoda/lib/abort";
 import { ensureBundledLocalMachineEnrollmentWithRetry } from "@zanvo/zoda/pairing/machinePairingApi";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { createStandaloneSignalRSyncUpdates } from "@zanvo/zoda/realtime/controlHub";
-import { bindBackgroundTaskScope } from "@zanvo/zoda/sync/backgroundTasks";
 import {
   clearAccountData,
   loadAccountData,
@@ -65,8 +64,6 @@ export async function createAuthV3Runtime(options: AuthV3RuntimeOptions): Promis
       signOut: options.onSignOutAccount,
     },
   };
-
-  onAbort(lifetime.signal, bindBackgroundTaskScope(host));
 
   let revocation: Promise<void> | null = null;
   function revokeWorkflowCreatorActivations(): Promise<void> {

@@ -1,4 +1,8 @@
-/** Places the session list beside the open session, or shows one of them where the window is narrow. */
+/** Places the session list, the open session and the activity pane side by side, as far as they fit. */
+import {
+  closeMobileDrawerSheet,
+  useMobileDrawerSheet,
+} from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
 import { onHardwareBack } from "@zanvo/zoda/platform/hardwareBack";
 import { router } from "@zanvo/zoda/platform/router";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
@@ -7,51 +11,94 @@ import { EmptyState } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { type ReactElement, useEffect } from "react";
 import { StyleSheet, View } from "react-native";
+import { ActivityPane } from "./activity/activityPane";
+import { Toasts } from "./activity/toasts";
 import { useOpenSessionId } from "./navigation";
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
 
+const THREE_PANES_WIDTH = 1240;
+
 export function AppLayout(): ReactElement {
   const { background, chromeSurface, border } = useZodaTheme();
-  const isWide = useWindowSize().width >= ZODA_SHELL_DESKTOP_BREAKPOINT;
+  const { width } = useWindowSize();
   const sessionId = useOpenSessionId();
-  useEffect(() => onHardwareBack(router.back), []);
+  const { isOpen: showsActivity } = useMobileDrawerSheet();
+  const isWide = width >= ZODA_SHELL_DESKTOP_BREAKPOINT;
+  const activityCoversSession = showsActivity && width < THREE_PANES_WIDTH;
+  useBackAndNavigation(activityCoversSession);
+
+  const showsSession = !activityCoversSession && (isWide || sessionId !== null);
+  const showsList = isWide || (!showsSession && !showsActivity);
+  const sidePane = { backgroundColor: chromeSurface, borderColor: border };
   return (
     <View style={[styles.panes, { backgroundColor: background }]}>
-      {(isWide || sessionId === null) && (
+      {showsList && (
         <View
           role={isWide ? "navigation" : "main"}
           aria-label="Sessions"
-          style={
-            isWide
-              ? [styles.sidebar, { backgroundColor: chromeSurface, borderColor: border }]
-              : styles.main
-          }
+          style={isWide ? [styles.list, sidePane] : styles.main}
         >
           <SessionList openSessionId={sessionId} />
         </View>
       )}
-      {sessionId !== null && (
+      {showsSession && (
         <View role="main" style={styles.main}>
-          <SessionScreen key={sessionId} sessionId={sessionId} isOnlyPane={!isWide} />
+          {sessionId === null ? (
+            <NoSession />
+          ) : (
+            <SessionScreen key={sessionId} sessionId={sessionId} isOnlyPane={!isWide} />
+          )}
         </View>
       )}
-      {sessionId === null && isWide && (
-        <View role="main" style={[styles.main, styles.centered]}>
-          <EmptyState
-            icon="messages-square"
-            title="No session is open"
-            detail="Choose a session, or start a new one in a workspace."
-          />
+      {showsActivity && (
+        <View
+          role={activityCoversSession ? "main" : "complementary"}
+          aria-label="Activity"
+          style={activityCoversSession ? styles.main : [styles.activity, sidePane]}
+        >
+          <ActivityPane />
         </View>
       )}
+      {/* The activity pane lists the same notifications. */}
+      {!showsActivity && <Toasts />}
+    </View>
+  );
+}
+
+/** A pane that covers the session closes on the back button, and when a link leads somewhere. */
+function useBackAndNavigation(activityCoversSession: boolean): void {
+  useEffect(
+    () => (activityCoversSession ? router.subscribe(closeMobileDrawerSheet) : undefined),
+    [activityCoversSession],
+  );
+  useEffect(
+    () =>
+      onHardwareBack(() => {
+        if (!activityCoversSession) return router.back();
+        closeMobileDrawerSheet();
+        return true;
+      }),
+    [activityCoversSession],
+  );
+}
+
+function NoSession(): ReactElement {
+  return (
+    <View style={styles.centered}>
+      <EmptyState
+        icon="messages-square"
+        title="No session is open"
+        detail="Choose a session, or start a new one in a workspace."
+      />
     </View>
   );
 }
 
 const styles = StyleSheet.create({
   panes: { flex: 1, flexDirection: "row", minHeight: 0 },
-  sidebar: { width: 320, borderRightWidth: 1 },
+  list: { width: 320, borderRightWidth: 1 },
   main: { flex: 1, minWidth: 0 },
-  centered: { justifyContent: "center" },
+  activity: { width: 360, borderLeftWidth: 1 },
+  centered: { flex: 1, justifyContent: "center" },
 });

@@ -1,9 +1,12 @@
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
+import { NavigationSectionLabel } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { FONT_SIZES } from "@zanvo/zoda/ui/tokens/typeScale";
 import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
+
+export const PANE_HEADER_HEIGHT = 56;
 
 export interface PaneHeaderProps {
   readonly title: string;
@@ -40,15 +43,24 @@ export function PaneHeader({ title, subtitle, leading, children }: PaneHeaderPro
   );
 }
 
+export function PaneSection({ title }: { readonly title: string }): ReactElement {
+  return (
+    <View role="heading" aria-level={2} style={styles.section}>
+      <NavigationSectionLabel heading>{title}</NavigationSectionLabel>
+    </View>
+  );
+}
+
 const styles = StyleSheet.create({
   header: {
     flexDirection: "row",
     alignItems: "center",
     gap: SPACING.xs,
-    minHeight: 56,
+    minHeight: PANE_HEADER_HEIGHT,
     paddingHorizontal: SPACING.sm,
     borderBottomWidth: 1,
   },
+  section: { paddingHorizontal: SPACING.sm, paddingTop: SPACING.md, paddingBottom: SPACING.xs },
   titles: { flex: 1, minWidth: 0, paddingHorizontal: SPACING.sm },
   title: { fontWeight: "600" },
 });

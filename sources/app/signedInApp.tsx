@@ -5,6 +5,7 @@ import { LlmProviderBranding } from "@zanvo/zoda/providers/catalog/branding/prov
 import { ROW_INDICATOR_MARKS } from "@zanvo/zoda/sessionMarks/rowIndicatorMarks";
 import { RowIndicatorContext } from "@zanvo/zoda/ui/controls/lists/rowIndicators";
 import type { ReactElement } from "react";
+import { AccountServices } from "./accountServices";
 import { AppLayout } from "./appLayout";
 
 export interface SignedInAppProps {
@@ -13,12 +14,14 @@ export interface SignedInAppProps {
 }
 
 /** The interface of one open account. Mount it anew for another host: store hooks stay with their first. */
-export function SignedInApp({ host }: SignedInAppProps): ReactElement {
+export function SignedInApp({ host, authorizedFetch }: SignedInAppProps): ReactElement {
   return (
     <ZanvoZodaHostProvider host={host}>
       <LlmProviderBranding>
         <RowIndicatorContext value={ROW_INDICATOR_MARKS}>
-          <AppLayout />
+          <AccountServices authorizedFetch={authorizedFetch}>
+            <AppLayout />
+          </AccountServices>
         </RowIndicatorContext>
       </LlmProviderBranding>
     </ZanvoZodaHostProvider>

@@ -9,18 +9,12 @@ import {
 } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { rememberSessionBaselines } from "@zanvo/zoda/sessionMarks/readMarkers";
-import {
-  Button,
-  EmptyLine,
-  IconButton,
-  LoadingState,
-  NavigationSectionLabel,
-  Notice,
-} from "@zanvo/zoda/ui/controls/uiKit";
+import { Button, EmptyLine, IconButton, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { FlatList, StyleSheet, View } from "react-native";
-import { PaneHeader } from "../paneHeader";
+import { ActivityButton } from "../activity/activityButton";
+import { PaneHeader, PaneSection } from "../paneHeader";
 import { MachineRow } from "./machineRow";
 import { SessionRow } from "./sessionRow";
 import { WorkspaceRow } from "./workspaceRow";
@@ -38,6 +32,7 @@ export function SessionList({
   return (
     <>
       <PaneHeader title="Zanvo Zoda" subtitle={account?.accountName}>
+        <ActivityButton />
         {account?.openMenu && (
           <IconButton
             icon="user"
@@ -69,19 +64,19 @@ function ListHead(): ReactElement {
   const { status } = useResourceLoadState("sessions");
   return (
     <View>
-      <Section title="Machines" />
+      <PaneSection title="Machines" />
       {machines.map((machine) => (
         <MachineRow key={machine.id} machine={machine} />
       ))}
       {machines.length === 0 && <EmptyLine>No machine is connected to this account.</EmptyLine>}
-      <Section title="Workspaces" />
+      <PaneSection title="Workspaces" />
       {workspaces.map((workspace) => (
         <WorkspaceRow key={workspace.id} workspace={workspace} />
       ))}
       {workspaces.length === 0 && (
         <EmptyLine>No workspace yet. Add one on your computer.</EmptyLine>
       )}
-      <Section title="Sessions" />
+      <PaneSection title="Sessions" />
       {status === "error" && (
         <Notice
           live
@@ -96,14 +91,6 @@ function ListHead(): ReactElement {
           }
         />
       )}
-    </View>
-  );
-}
-
-function Section({ title }: { readonly title: string }): ReactElement {
-  return (
-    <View role="heading" aria-level={2} style={styles.section}>
-      <NavigationSectionLabel heading>{title}</NavigationSectionLabel>
     </View>
   );
 }
@@ -130,5 +117,4 @@ function useMinuteClock(): number {
 
 const styles = StyleSheet.create({
   list: { paddingHorizontal: SPACING.sm, paddingBottom: SPACING.sm },
-  section: { paddingHorizontal: SPACING.sm, paddingTop: SPACING.md, paddingBottom: SPACING.xs },
 });

@@ -8,10 +8,12 @@ import { sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { EmptyState, IconButton, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactElement, useEffect, useId } from "react";
 import { StyleSheet, View } from "react-native";
+import { ActivityButton } from "../activity/activityButton";
 import { ComposerHosts } from "../composer/composerHosts";
 import { SessionComposer } from "../composer/sessionComposer";
 import { openSession, openSessionList } from "../navigation";
 import { PaneHeader } from "../paneHeader";
+import { ScreenBoundary } from "../screenBoundary";
 import { SessionTranscript } from "../transcript/sessionTranscript";
 
 export interface SessionScreenProps {
@@ -39,10 +41,14 @@ export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): Re
             />
           )
         }
-      />
+      >
+        {isOnlyPane && <ActivityButton />}
+      </PaneHeader>
       {session ? (
         <ComposerHosts ownerKey={sessionId}>
-          <SessionTranscript sessionId={sessionId} onForked={openSession} />
+          <ScreenBoundary>
+            <SessionTranscript sessionId={sessionId} onForked={openSession} />
+          </ScreenBoundary>
           <SessionComposer sessionId={sessionId} />
         </ComposerHosts>
       ) : (

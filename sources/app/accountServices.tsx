@@ -1,0 +1,75 @@
+/** Runs the services that follow the open account: notifications, heartbeat, tasks and incoming links. */
+import type { AuthorizedFetch } from "@zanvo/zoda/accountRuntime/runtimeTypes";
+import { useExtensionState } from "@zanvo/zoda/extensions/state/extensionStore";
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import { useIsDataReady } from "@zanvo/zoda/hooks/storeHooks";
+import { useServerProjects } from "@zanvo/zoda/hooks/useServerProject";
+import { quietly } from "@zanvo/zoda/lib/quietly";
+import { openMobileDrawerSheetFromLink } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
+import { ZodaSessionNotificationBridge } from "@zanvo/zoda/liveActivity/pipeline/sessionNotificationBridge";
+import { SuiteTasksProvider } from "@zanvo/zoda/liveActivity/tasks/suiteTasksProvider";
+import { attachActionableNotificationSession } from "@zanvo/zoda/notifications/actionable/actionableSession";
+import { attachAccountNotifications } from "@zanvo/zoda/notifications/delivery/accountNotifications";
+import { registerNativePushTokenIfAvailable } from "@zanvo/zoda/notifications/delivery/nativeNotifications";
+import { initialLink, onLink } from "@zanvo/zoda/platform/links";
+import { router } from "@zanvo/zoda/platform/router";
+import { clientTarget } from "@zanvo/zoda/platform/target";
+import { bindBackgroundTaskScope, refreshBackgroundTasks } from "@zanvo/zoda/sync/backgroundTasks";
+import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
+import { type ReactElement, type ReactNode, useEffect, useLayoutEffect } from "react";
+import { useOpenSessionId } from "./navigation";
+
+export interface AccountServicesProps {
+  readonly authorizedFetch: AuthorizedFetch;
+  readonly children: ReactNode;
+}
+
+export function AccountServices({ authorizedFetch, children }: AccountServicesProps): ReactElement {
+  const host = useZanvoZodaHost();
+  const account = host.ui?.accountSession;
+  const { projects } = useServerProjects();
+
+  // This comes first, because a change of the center's scope empties its history.
+  useLayoutEffect(() => attachAccountNotifications(host), [host]);
+  useEffect(() => {
+    if (!account) return;
+    const { accountId, serverUrl } = account;
+    return attachActionableNotificationSession({ accountId, serverUrl, authorizedFetch });
+  }, [account, authorizedFetch]);
+  useEffect(() => {
+    const unbind = bindBackgroundTaskScope(host);
+    void refreshBackgroundTasks();
+    return unbind;
+  }, [host]);
+  useEffect(() => (clientTarget() === "phone" ? startPhoneServices() : undefined), []);
+
+  return (
+    <SuiteTasksProvider
+      enabled
+      projects={projects}
+      accountId={account?.accountId ?? null}
+      isDataReady={useIsDataReady()}
+    >
+      <ZodaSessionNotificationBridge
+        activeSessionId={useOpenSessionId()}
+        extensionState={useExtensionState()}
+      />
+      {children}
+    </SuiteTasksProvider>
+  );
+}
+
+/** The link that launched the app is for the first account that opens, not for every later one. */
+let hasFollowedLaunchLink = false;
+
+function startPhoneServices(): () => void {
+  // This asks for the notification permission, without which no approval would reach the user.
+  void registerNativePushTokenIfAvailable();
+  if (!hasFollowedLaunchLink) quietly(async () => followLink(await initialLink()));
+  hasFollowedLaunchLink = true;
+  return onLink(followLink);
+}
+
+function followLink(link: string | null): void {
+  if (!openMobileDrawerSheetFromLink(link)) void openCanonicalAppDeepLink(link, router.push);
+}

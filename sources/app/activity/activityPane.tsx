@@ -1,0 +1,48 @@
+/** Notifications, the projects' running work and background tasks, in one column. */
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import { closeMobileDrawerSheet } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
+import {
+  BackgroundTaskPanel,
+  useBackgroundTaskSnapshot,
+} from "@zanvo/zoda/liveActivity/tasks/backgroundTasksIndex";
+import { IntelligenceLiveWorkSidebar } from "@zanvo/zoda/liveActivity/tasks/liveWorkSidebar";
+import { ActionableNotificationCenter } from "@zanvo/zoda/notifications/screens/notificationCenter";
+import { IconButton } from "@zanvo/zoda/ui/controls/uiKit";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import type { ReactElement } from "react";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { openSession } from "../navigation";
+import { PaneHeader, PaneSection } from "../paneHeader";
+import { ScreenBoundary } from "../screenBoundary";
+
+export function ActivityPane(): ReactElement {
+  const { store } = useZanvoZodaHost();
+  const { tasks } = useBackgroundTaskSnapshot();
+
+  /** This client has no screen for a work item, so it opens the session that works on it. */
+  function openWorkItem(workItemId: string): void {
+    const sessions = [...(store?.getSnapshot().sessions.values() ?? [])];
+    const session = sessions.find((candidate) => candidate.workItemId === workItemId);
+    if (session) openSession(session.id);
+  }
+
+  return (
+    <>
+      <PaneHeader title="Activity">
+        <IconButton icon="x" accessibilityLabel="Close activity" onPress={closeMobileDrawerSheet} />
+      </PaneHeader>
+      <ScreenBoundary>
+        <ScrollView>
+          <ActionableNotificationCenter layout="content" showHeader showFilters={false} />
+          <View style={styles.inset}>
+            <IntelligenceLiveWorkSidebar projectId={null} onOpen={openWorkItem} />
+            <PaneSection title="Background tasks" />
+          </View>
+          <BackgroundTaskPanel tasks={tasks} />
+        </ScrollView>
+      </ScreenBoundary>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({ inset: { paddingHorizontal: SPACING.sm } });
