@@ -21,7 +21,7 @@ import {
   workStep,
 } from "@zanvo/zoda/liveActivity/testing/workFixtures";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
-import { CountBadge } from "@zanvo/zoda/ui/controls/uiKit";
+import { Badge } from "@zanvo/zoda/ui/controls/uiKit";
 import type { ReactElement } from "react";
 import { View } from "react-native";
 import { type ControlFamily, Held, press } from "./family";
@@ -165,7 +165,7 @@ export const liveWork: ControlFamily = {
               title="Terminals"
               collapsed={collapsed}
               onToggle={() => setCollapsed(!collapsed)}
-              rightContent={<CountBadge count={2} />}
+              rightContent={<Badge label="Offline" />}
             />
             {!collapsed && (
               <RightRailEmptyState

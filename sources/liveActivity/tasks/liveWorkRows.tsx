@@ -31,6 +31,7 @@ const NODE_INDENT = 12;
 const STEP_INDENT = 36;
 const INDENT_PER_LEVEL = 10;
 const CHEVRON_SIZE = 12;
+const DOT_SIZE = 5;
 const TITLE_LINE_HEIGHT = 16;
 
 const STATUS_TONES = { achieved: "success", running: "accent" } as const;
@@ -82,7 +83,6 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
           <Interactive
             role="button"
             aria-expanded={isExpanded}
-            hitSlop={CHEVRON_SLOP}
             style={styles.disclosure}
             {...disclosure}
           >
@@ -93,7 +93,7 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
             />
           </Interactive>
         ) : (
-          <View style={styles.disclosure} />
+          <View style={styles.noDisclosure} />
         )}
         <StatusDot node={node} />
         <Interactive
@@ -171,7 +171,7 @@ function StepRow({
       style={[styles.step, { paddingLeft: indent }]}
       onPress={onPress}
     >
-      <Text style={[styles.title, { color: palette[tone] }]}>{marker}</Text>
+      <Text style={[styles.title, styles.marker, { color: palette[tone] }]}>{marker}</Text>
       <Text style={[styles.title, styles.stepTitle, { color: palette.textFaint }]}>
         {step.title}
       </Text>
@@ -196,9 +196,6 @@ function subtitle(node: LiveWorkNode, projectTitle: string | null): string {
     .join(" · ");
 }
 
-/** The chevron is too narrow for a finger, so its target also covers the indent and the dot. */
-const CHEVRON_SLOP = { left: 16, right: 16 };
-
 const styles = StyleSheet.create({
   iconRow: { height: 40, alignItems: "center", justifyContent: "center", borderRadius: RADIUS.xs },
   line: {
@@ -207,8 +204,25 @@ const styles = StyleSheet.create({
     gap: SPACING.s,
     paddingRight: SPACING.sm,
   },
-  disclosure: { width: CHEVRON_SIZE, alignSelf: "stretch", paddingTop: SPACING.s },
-  dot: { width: 5, height: 5, borderRadius: 2.5, borderWidth: 1, marginTop: SPACING.m },
+  // The chevron alone is too narrow for a finger, so its target also covers the indent and the dot.
+  disclosure: {
+    alignSelf: "stretch",
+    width: NODE_INDENT + CHEVRON_SIZE + SPACING.s + DOT_SIZE,
+    marginLeft: -NODE_INDENT,
+    marginRight: -(SPACING.s + DOT_SIZE),
+    paddingLeft: NODE_INDENT,
+    paddingTop: SPACING.s,
+    outlineOffset: -2,
+  },
+  noDisclosure: { width: CHEVRON_SIZE },
+  dot: {
+    width: DOT_SIZE,
+    height: DOT_SIZE,
+    borderRadius: DOT_SIZE / 2,
+    borderWidth: 1,
+    marginTop: SPACING.m,
+    pointerEvents: "none",
+  },
   main: {
     flex: 1,
     minWidth: 0,
@@ -226,5 +240,6 @@ const styles = StyleSheet.create({
     minHeight: touchHeight(24, 44),
     paddingRight: SPACING.sm,
   },
+  marker: { width: 12, textAlign: "center" },
   stepTitle: { flexShrink: 1 },
 });

@@ -50,7 +50,7 @@ export function IntelligenceLiveWorkSidebar({
   return (
     <View testID="pi-live-work-sidebar">
       {failed && (
-        <View style={!iconsOnly && styles.note}>
+        <View style={styles.retry}>
           <Button
             variant="link"
             size="xs"
@@ -88,6 +88,7 @@ function Footer({
 }
 
 const styles = StyleSheet.create({
+  retry: { alignItems: "flex-start" },
   note: { alignItems: "flex-start", paddingHorizontal: SPACING.md, paddingVertical: SPACING.s },
   footer: { ...Typography.default(), fontSize: 10 },
 });
