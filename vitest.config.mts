@@ -23,7 +23,7 @@ export default defineConfig({
         test: {
           name: "screen",
           environment: "jsdom",
-          include: ["sources/**/*.test.tsx"],
+          include: ["{sources,tests/sessions}/**/*.test.tsx"],
           exclude: ["sources/**/*.phoneLayout.test.tsx"],
           setupFiles: ["./sources/testing/screenSetup.ts"],
         },
