@@ -1,4 +1,5 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { recoverNativeAuthV3Account } from "@zanvo/zoda/authV3/account/nativeAccount";
 import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
 import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
@@ -12,11 +13,13 @@ import { pairingPayloadToDeepLink } from "@zanvo/zoda/pairing/devicePairingOffer
 import { discoverLanPairingPayload } from "@zanvo/zoda/pairing/lanPairing";
 import { answerMemoryQuestions } from "@zanvo/zoda/platform/alerts/index.memory";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore/index.memory";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createAccountServer } from "../../../dev/platform/accountServer";
 import { AccountSetupForm, type AccountSetupFormProps } from "./accountSetupForm";
 
+vi.mock("@zanvo/zoda/authV3/account/nativeAccount", { spy: true });
 vi.mock("@zanvo/zoda/pairing/cloudPairingRelay");
 vi.mock("@zanvo/zoda/pairing/lanPairing");
 vi.mock("@zanvo/zoda/pairing/devicePairingClaim", async (original) => ({
@@ -67,9 +70,6 @@ function typeServerUrl(serverUrl: string): void {
   fireEvent.change(screen.getByLabelText("Server URL"), { target: { value: serverUrl } });
 }
 
-/** For what must not happen: by then it would have. */
-const settled = () => act(() => new Promise((resolve) => setTimeout(resolve, 50)));
-
 async function unlockedProfile(): Promise<UnlockedAccountProfile> {
   await waitFor(() => expect(owner.onUnlocked).toHaveBeenCalledOnce());
   return owner.onUnlocked.mock.calls[0]?.[0] as UnlockedAccountProfile;
@@ -86,19 +86,22 @@ describe("creating an account", () => {
     [PHONE_TARGET, "direct"],
     [`${PHONE_TARGET}/`, "direct"],
     ["https://zanvo.example", "webrtc"],
-  ])("on %s stores it behind the recovery key, for %s", async (serverUrl, transport) => {
-    open({ mode: "create" });
-    typeServerUrl(serverUrl);
-    expect(await createAccount("Ada")).toMatch(/^([0-9A-F]{8}-){7}[0-9A-F]{8}$/);
-    expect(await vault.listProfiles()).toEqual([]);
+  ])(
+    "on %s stores it after showing the recovery key, with the %s transport",
+    async (serverUrl, transport) => {
+      open({ mode: "create" });
+      typeServerUrl(serverUrl);
+      expect(await createAccount("Ada")).toMatch(/^([0-9A-F]{8}-){7}[0-9A-F]{8}$/);
+      expect(await vault.listProfiles()).toEqual([]);
 
-    press("Continue");
-    const { header } = await unlockedProfile();
-    expect(header).toMatchObject({ accountName: "Ada", transportPreference: transport });
-    expect(isOnPhoneTargetProfile(header)).toBe(transport === "direct");
-    expect(vault.getUnlockedProfile()?.header).toBe(header);
-    expect(screen.getByRole("button", { name: "Finishing…" })).toHaveProperty("disabled", true);
-  });
+      press("Continue");
+      const { header } = await unlockedProfile();
+      expect(header).toMatchObject({ accountName: "Ada", transportPreference: transport });
+      expect(isOnPhoneTargetProfile(header)).toBe(transport === "direct");
+      expect(vault.getUnlockedProfile()?.header).toBe(header);
+      expect(screen.getByRole("button", { name: "Finishing…" })).toHaveProperty("disabled", true);
+    },
+  );
 
   test("a PIN that the vault would refuse is refused before the account exists", async () => {
     open({ mode: "create" });
@@ -117,7 +120,7 @@ describe("creating an account", () => {
     expect((await unlockedProfile()).header.protection).toBe("pin");
   });
 
-  test("on the phone itself leads back to a service that has stopped", async () => {
+  test("on the phone itself offers Run here again if the service has stopped", async () => {
     vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
     open({ mode: "create", createOnPhone: true, externalError: "From before" });
     expect(screen.queryByText("Change")).toBeNull();
@@ -128,7 +131,7 @@ describe("creating an account", () => {
     expect(owner.onOpenRunHere).toHaveBeenCalledOnce();
   });
 
-  test("a refusal of the vault keeps the key on the page", async () => {
+  test("keeps the recovery key on screen if the vault fails", async () => {
     open({ mode: "create" });
     const key = await createAccount("Ada");
     vi.spyOn(vault, "createProfile").mockRejectedValueOnce(new Error("The store is full."));
@@ -153,26 +156,29 @@ describe("recovering an account", () => {
     return form;
   }
 
-  test("of the phone's own target lets Run here find it", async () => {
+  test("from the phone's own target lets Run here find it", async () => {
     await recover(PHONE_TARGET);
     expect(isOnPhoneTargetProfile((await unlockedProfile()).header)).toBe(true);
   });
 
-  test("of another server leaves the transport open", async () => {
+  test("from another server uses the automatic transport", async () => {
     await recover("https://zanvo.example");
     expect((await unlockedProfile()).header.transportPreference).toBe("auto");
   });
 
-  test("opens nothing for a person who has left meanwhile", async () => {
+  test("stores and opens nothing if the user has left meanwhile", async () => {
+    const createProfile = vi.spyOn(vault, "createProfile");
     const { unmount } = await recover(PHONE_TARGET);
     unmount();
-    await waitFor(() => expect(requests.at(-1)).toMatch(/recovery\/complete$/));
-    await settled();
+    // The form would start storing the profile as soon as the recovery resolves.
+    await act(() => vi.mocked(recoverNativeAuthV3Account).mock.results[0]?.value);
+    expect(requests.at(-1)).toMatch(/recovery\/complete$/);
+    expect(createProfile).not.toHaveBeenCalled();
     expect(owner.onUnlocked).not.toHaveBeenCalled();
     expect(await vault.listProfiles()).toEqual([]);
   });
 
-  test("says what was wrong with the key", async () => {
+  test("reports a malformed key and keeps the input", async () => {
     open({ mode: "recover" });
     type("authv3-recover-account-name-input", "Ada");
     type("authv3-recover-key-input", "123");
@@ -212,7 +218,9 @@ const claimed: DevicePairingClaimResult = {
   },
 };
 
-/** Claims that wait for the approval on the computer, oldest first. */
+/**
+ * Mocks the pairing claim; returns the claims that await approval on the computer, oldest first.
+ */
 function waitingClaims() {
   const claims: {
     readonly approve: () => Promise<void>;
@@ -249,7 +257,7 @@ const openWithLink = (form: Partial<AccountSetupFormProps> = {}) =>
 const cancelPairing = () => fireEvent.click(screen.getByTestId("mobile-pairing-cancel"));
 
 describe("connecting to a computer", () => {
-  test("by a typed code shows what to compare and opens the paired profile", async () => {
+  test("by a typed code shows the verification code and opens the paired profile", async () => {
     vi.mocked(claimCloudPairingMailbox).mockResolvedValue(offer);
     const claims = waitingClaims();
     open({ mode: "connect" });
@@ -273,7 +281,8 @@ describe("connecting to a computer", () => {
     expect(secrets.cacheEncryptionKey).not.toBe(key);
   });
 
-  test("by a link ends with its cancelling, even when the computer still approves", async () => {
+  test("by a link stays cancelled, even if the computer approves afterwards", async () => {
+    const createProfile = vi.spyOn(vault, "createProfile");
     const claims = waitingClaims();
     await openWithLink({ initialConnectChannel: "wifi" });
     expect(discoverLanPairingPayload).not.toHaveBeenCalled();
@@ -283,13 +292,15 @@ describe("connecting to a computer", () => {
 
     claims[0]?.report("482913");
     await claims[0]?.approve();
-    await settled();
+    // This is the last thing that the form awaits before it would store the profile.
+    await act(cryptoReady);
+    expect(createProfile).not.toHaveBeenCalled();
     expect(screen.queryByText("482913")).toBeNull();
     expect(owner.onUnlocked).not.toHaveBeenCalled();
     expect(await vault.listProfiles()).toEqual([]);
   });
 
-  test("and cancelling while the profile is stored keeps it, locked, for the list", async () => {
+  test("and cancelling while the profile is being stored keeps the profile, locked", async () => {
     const claims = waitingClaims();
     const store = vault.createProfile.bind(vault);
     vi.spyOn(vault, "createProfile").mockImplementationOnce(async (profile) => {
@@ -304,7 +315,7 @@ describe("connecting to a computer", () => {
     expect(owner.onUnlocked).not.toHaveBeenCalled();
   });
 
-  test("an older attempt no longer reaches the form", async () => {
+  test("ignores status and errors from an older attempt", async () => {
     vi.mocked(claimCloudPairingMailbox).mockResolvedValue(offer);
     const claims = waitingClaims();
     open({ mode: "connect" });
@@ -317,7 +328,7 @@ describe("connecting to a computer", () => {
     expect(screen.getByLabelText("Verification code 222222")).toBeTruthy();
   });
 
-  test("by Wi-Fi tells a computer that is not found from one that does not answer", async () => {
+  test("by Wi-Fi distinguishes a computer that is not found from one that does not respond", async () => {
     vi.mocked(discoverLanPairingPayload).mockRejectedValueOnce(new Error("No beacon."));
     open({ mode: "connect", initialConnectChannel: "wifi" });
     await screen.findByText(
@@ -335,7 +346,7 @@ describe("connecting to a computer", () => {
     );
   });
 
-  test("a code that has run out leaves the field empty, any other failure leaves it", async () => {
+  test("clears an expired code, but keeps the code after any other failure", async () => {
     const failures = ["Mailbox expired.", "HTTP 500"];
     for (const message of failures) {
       vi.mocked(claimCloudPairingMailbox).mockRejectedValueOnce(
@@ -353,7 +364,7 @@ describe("connecting to a computer", () => {
     expect(typed()).toBe("ABCDE23456");
   });
 
-  test("by a link that is none says so", async () => {
+  test("by an invalid link shows an error", async () => {
     open({ mode: "connect", initialPairingPayload: "zanvocode:///pair/device?x=1" });
     await screen.findByText(
       "That is not a valid Zanvo Zoda Connect payload. Use Find on Wi‑Fi or a cloud link from Connect device.",

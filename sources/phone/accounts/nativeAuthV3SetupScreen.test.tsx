@@ -1,4 +1,5 @@
 import { act, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { createNativeAuthV3Account } from "@zanvo/zoda/authV3/account/nativeAccount";
 import { onPhoneAccountTargetConfig } from "@zanvo/zoda/authV3/nativeTargetStartup";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
 import {
@@ -22,6 +23,7 @@ import { followPairingLinks } from "../pairing/pairingLink";
 import { storeAccount } from "../testing/testAccounts";
 import { NativeAuthV3SetupScreen } from "./nativeAuthV3SetupScreen";
 
+vi.mock("@zanvo/zoda/authV3/account/nativeAccount", { spy: true });
 vi.mock("@zanvo/zoda/platform/links");
 vi.mock("@zanvo/zoda/pairing/devicePairingClaim", { spy: true });
 
@@ -33,7 +35,7 @@ vi.mocked(onLink).mockImplementation((listener) => {
 vi.mocked(initialLink).mockResolvedValue(null);
 followPairingLinks();
 
-// A PIN is slow to try, and that on purpose.
+// Checking a PIN is deliberately slow.
 configure({ asyncUtilTimeout: 5000 });
 
 const PIN = { protection: "pin", pin: "0481" } as const;
@@ -71,14 +73,14 @@ function submitPin(field: HTMLElement, pin: string): void {
 }
 
 describe("a phone with one account", () => {
-  test("opens it by itself", async () => {
+  test("unlocks it automatically", async () => {
     await storeAccount("ada");
     const { onUnlocked } = openScreen();
     await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
     expect(onUnlocked.mock.lastCall?.[0]).toBe(vault.getUnlockedProfile());
   });
 
-  test("tries that once, and again when the person asks", async () => {
+  test("tries that only once, and again when the user asks", async () => {
     await storeAccount("ada");
     const unlock = vi.spyOn(vault, "unlock").mockRejectedValue(new Error("Not now."));
     const { onUnlocked } = openScreen();
@@ -98,7 +100,7 @@ describe("a phone with one account", () => {
     await screen.findByText(/^Profile removed from this phone\./);
   });
 
-  test("shows it again to a person who comes back from the other ways in", async () => {
+  test("shows it again when the user returns from the connect screen", async () => {
     await storeAccount("ada");
     vi.spyOn(vault, "unlock").mockRejectedValue(new Error("Not now."));
     openScreen();
@@ -107,7 +109,7 @@ describe("a phone with one account", () => {
     await screen.findByText("ada");
   });
 
-  test("leaves it closed after the person went back, and can remove it in two steps", async () => {
+  test("leaves it locked after the user went back, and can remove it in two steps", async () => {
     const { profileId } = await storeAccount("ada");
     await vault.rememberForRestart(profileId);
     const { onUnlocked } = openScreen(true);
@@ -120,7 +122,7 @@ describe("a phone with one account", () => {
     expect(onUnlocked).not.toHaveBeenCalled();
   });
 
-  test("locks what opens after the screen has closed", async () => {
+  test("locks a profile that unlocks after the screen has closed", async () => {
     await storeAccount("ada");
     const unlock = vault.unlock.bind(vault);
     const opened = vi.spyOn(vault, "unlock").mockImplementation(async (request) => {
@@ -135,7 +137,7 @@ describe("a phone with one account", () => {
   });
 });
 
-test("a phone whose accounts cannot be read still lets the person in", async () => {
+test("a phone whose accounts cannot be read still offers pairing", async () => {
   vi.spyOn(vault, "listProfiles").mockRejectedValue(new Error("The store is broken."));
   openScreen();
   await screen.findByText("The store is broken.");
@@ -163,7 +165,7 @@ describe("a PIN", () => {
     await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
   });
 
-  test("that is forgotten costs the profile", async () => {
+  test("that is forgotten removes the profile", async () => {
     await storeAccount("ada", PIN);
     openScreen();
     await press("Forgot your PIN?");
@@ -186,7 +188,7 @@ describe("a PIN", () => {
 });
 
 describe("the account that was open before the restart", () => {
-  test("opens again, whatever others there are", async () => {
+  test("reopens even if there are other accounts", async () => {
     const { profileId } = await storeAccount("ada");
     await storeAccount("grace");
     await vault.rememberForRestart(profileId);
@@ -195,7 +197,7 @@ describe("the account that was open before the restart", () => {
     expect(vault.getUnlockedProfile()?.header.accountId).toBe("ada");
   });
 
-  test("waits while Run here is wanted", async () => {
+  test("stays locked while a Run here intent is pending", async () => {
     vi.stubGlobal("fetch", async () => new Response(null, { status: 503 }));
     const { profileId } = await storeAccount("ada");
     await storeAccount("grace");
@@ -208,7 +210,7 @@ describe("the account that was open before the restart", () => {
   });
 });
 
-test("an account of the phone's own target opens by way of the companion app alone", async () => {
+test("an account on the phone's own target opens only through the companion app", async () => {
   const open = vi.fn(async () => undefined);
   setMemoryTargetCompanion({ isInstalled: async () => true, open });
   await storeAccount("ada", { ...onPhoneAccountTargetConfig(), ...PIN });
@@ -218,7 +220,7 @@ test("an account of the phone's own target opens by way of the companion app alo
   expect(onUnlocked).not.toHaveBeenCalled();
 });
 
-test("a companion app that does not open says so in place of an older failure", async () => {
+test("a failure to open the companion app replaces an older error", async () => {
   setMemoryTargetCompanion({
     isInstalled: async () => true,
     open: () => Promise.reject(new Error("No activity.")),
@@ -234,43 +236,45 @@ const link = (pairingId: string): string =>
   `zanvocode:///pair/device?serverUrl=https%3A%2F%2Fzanvo.example&serverIdentity=server&protocolVersion=3&pairingId=${pairingId}&claimSecret=secret`;
 
 describe("a new account on the phone's own target", () => {
-  /** Opens the create form. The server answers requests with this path only once `answer` is called. */
+  /**
+   * Submits the create form. The server holds its response to `heldPath` until `respond` is called.
+   */
   async function startCreating(heldPath: string) {
     const server = createAccountServer();
     const requested: string[] = [];
-    let answer = (): void => undefined;
-    const isAnswered = new Promise<void>((resolve) => {
-      answer = resolve;
+    let respond = (): void => undefined;
+    const released = new Promise<void>((resolve) => {
+      respond = resolve;
     });
     vi.stubGlobal("fetch", async (address: string, init?: RequestInit) => {
       const { pathname } = new URL(address);
       requested.push(pathname);
       if (pathname === "/v1/system/health") return new Response();
-      if (pathname === heldPath) await isAnswered;
+      if (pathname === heldPath) await released;
       return server.fetch?.(new Request(address, init));
     });
     preparePendingRunHereIntent("create-local-account");
     const { onUnlocked } = openScreen();
     await press("Create account");
     await waitFor(() => expect(requested).toContain(heldPath));
-    return { onUnlocked, requested, answer: () => act(async () => answer()) };
+    return { onUnlocked, requested, respond: () => act(async () => respond()) };
   }
 
-  test("is not made for a person who leaves in time", async () => {
-    const { requested, answer } = await startCreating("/v3/capabilities");
+  test("is not created if the user leaves in time", async () => {
+    const { requested, respond } = await startCreating("/v3/capabilities");
     await press("Back");
     await screen.findByText("Connect this device");
-    await answer();
-    // By then it would have been asked for.
-    await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
+    await respond();
+    const creation = vi.mocked(createNativeAuthV3Account).mock.results.at(-1)?.value;
+    await expect(creation).rejects.toMatchObject({ name: "AbortError" });
     expect(requested.at(-1)).toBe("/v3/capabilities");
   });
 
-  test("shows its recovery key, whatever comes in between", async () => {
-    const { onUnlocked, answer } = await startCreating("/v3/auth/native/accounts");
+  test("shows its recovery key despite Back and incoming links", async () => {
+    const { onUnlocked, respond } = await startCreating("/v3/auth/native/accounts");
     await press("Back");
     act(() => announcePairingLink(link("waiting")));
-    await answer();
+    await respond();
     await screen.findByTestId("authv3-recovery-key");
     act(rememberPendingRunHereIntent);
     await press("Continue");
@@ -303,7 +307,7 @@ describe("a pairing link", () => {
     expect(claimed()).toEqual(["first", "second"]);
   });
 
-  test("that the person did not ask for is not claimed", async () => {
+  test("that the user declines is not claimed", async () => {
     await storeAccount("ada", PIN);
     answerMemoryQuestions(() => false);
     rememberPendingDevicePairing(link("stranger"));
