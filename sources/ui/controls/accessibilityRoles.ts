@@ -1,7 +1,7 @@
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import type { AccessibilityRole } from "react-native";
 
-/** What the phone's accessibility service takes as it is. */
+/** The roles that Android's accessibility service accepts unchanged. */
 const PHONE_ROLES: ReadonlySet<string> = new Set([
   "none",
   "button",
@@ -49,8 +49,8 @@ const NEAREST_PHONE_ROLES: ReadonlyMap<string, string> = new Map([
 ]);
 
 /**
- * A control's role as the platform takes it, which is the running one unless named. The phone rejects a
- * role that it does not know, so such a control carries none there.
+ * Maps a role to one that the platform (by default the current one) accepts. Android rejects
+ * unknown roles, so a role without an equivalent becomes undefined there.
  */
 export function platformAccessibilityRole(
   role: string | null | undefined,
@@ -59,6 +59,6 @@ export function platformAccessibilityRole(
   if (!role) return undefined;
   const accepted =
     platform === "web" || PHONE_ROLES.has(role) ? role : NEAREST_PHONE_ROLES.get(role);
-  // The toolkit's type lists fewer roles than its platforms take.
+  // React Native's type lists fewer roles than its platforms accept.
   return accepted as AccessibilityRole | undefined;
 }

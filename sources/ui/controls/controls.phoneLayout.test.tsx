@@ -38,7 +38,7 @@ const OPENERS = [
   .map((family) => `[aria-label="${family}"] button`)
   .join();
 
-test("the whole kit, and all that opens from it, can be read and pressed on a phone", async () => {
+test("the whole kit, including its popups, can be read and pressed on a phone", async () => {
   render(
     <ScrollView>
       <ControlsPage />
@@ -177,7 +177,7 @@ const SHAPES: Readonly<Record<string, ReactElement>> = {
   ),
 };
 
-test.each(Object.entries(SHAPES))("%s: nothing pushes anything away", async (_, shape) => {
+test.each(Object.entries(SHAPES))("%s: no part pushes another out of view", async (_, shape) => {
   render(<View style={{ padding: 16 }}>{shape}</View>);
   expect(await faultsOnPhones()).toEqual([]);
 });

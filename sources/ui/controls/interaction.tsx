@@ -15,17 +15,16 @@ import {
 } from "./text/controlText";
 
 /**
- * How controls answer a pointer and a keyboard, decided here for all of them. Whatever can be pressed is a
- * `ControlPressable`:
+ * Pointer and keyboard handling for all controls. Everything pressable is a `ControlPressable`:
  *
  * - Its style and content may be functions of the state {hovered, pressed}. Touch screens never hover.
- * - Reached by keyboard, it shows the focus ring, just outside its edge. A control that fills a clipping
- *   container draws it inside with `outlineOffset: -2`.
- * - Enter and Space press it, whatever its role; a link takes Enter alone.
+ * - With keyboard focus, it shows a focus ring just outside its edge. A control that fills a
+ *   clipping container moves the ring inside with `outlineOffset: -2`.
+ * - Enter and Space press it, whatever its role; a link responds only to Enter.
  * - Its states are `aria-*` properties (`aria-selected`, `aria-checked`, `aria-expanded`, `aria-busy`):
- *   browsers know no `accessibilityState`.
+ *   browsers ignore `accessibilityState`.
  *
- * Escape, Tab inside a modal and the way of the focus between overlays: see `overlays/overlayFocus`.
+ * For Escape, Tab inside a modal and focus between overlays, see `overlays/overlayFocus`.
  */
 export interface ControlPressableProps
   extends Omit<PressableProps, "accessibilityState" | "children" | "onPress" | "style"> {
@@ -47,7 +46,7 @@ export function ControlPressable({
   ...pressable
 }: ControlPressableProps): ReactElement {
   const focus = useControlAppearance().focus();
-  // A button has no value in a browser, so it is read with the hint.
+  // In a browser a button cannot have a value, so announce the value as part of the hint.
   const hint = [pressable["aria-valuetext"], pressable.accessibilityHint]
     .filter(Boolean)
     .join(". ");
@@ -56,15 +55,15 @@ export function ControlPressable({
       {...pressable}
       {...controlAttributes(pressable)}
       ref={useControlTargetRef(ref, title ?? "", hint)}
-      style={(state) => [held, focus, typeof style === "function" ? style(state) : style]}
+      style={(state) => [catchesPresses, focus, typeof style === "function" ? style(state) : style]}
     />
   );
 }
 
-/** In a browser, a press on a disabled control would otherwise reach what lies behind it. */
-const held = { pointerEvents: "auto" } as const;
+/** In a browser, a press on a disabled control would otherwise reach the element behind it. */
+const catchesPresses = { pointerEvents: "auto" } as const;
 
-/** What only browsers need of a control beside its ordinary properties; nothing on the phone. */
+/** The extra props that a control needs in a browser; empty on the phone. */
 export function controlAttributes(control: ControlPressableProps): object {
   if (isNativeBuild) return {};
   const { disabled, onPress, role = control.accessibilityRole } = control;
@@ -79,12 +78,15 @@ export function controlAttributes(control: ControlPressableProps): object {
   };
 }
 
-/** A link with an address is pressed by the browser. */
+/** Whether we must handle the key: the browser activates only real `<a>` elements itself. */
 function isOwnLinkKey({ currentTarget, target, repeat }: KeyboardEvent): boolean {
   return target === currentTarget && currentTarget.tagName !== "A" && !repeat;
 }
 
-/** "Selected" is for tabs and options there: a selected button is a pressed one, a chosen radio a checked one. */
+/**
+ * In ARIA, `aria-selected` is for tabs and options; buttons use `aria-pressed`, radios
+ * `aria-checked`.
+ */
 function browserSelection(role: string | undefined, control: ControlPressableProps): object {
   if (role === "button") {
     const pressed = control["aria-selected"] && !control["aria-current"];
@@ -95,8 +97,9 @@ function browserSelection(role: string | undefined, control: ControlPressablePro
 }
 
 /**
- * Space on a control that the platform does not press by itself, since it only knows buttons. True when the
- * key was the control's; a suppressed or repeated key still is, so that the page does not scroll.
+ * Activates a non-button control on Space, which the platform does only for buttons. Returns
+ * whether the key was consumed. A suppressed or repeated key is consumed too, so that the page does
+ * not scroll.
  */
 export function handleControlSpace(
   event: KeyboardEvent,
@@ -112,8 +115,11 @@ export function handleControlSpace(
   return true;
 }
 
-/** For `onContextMenu`: the right mouse button and the Menu key. After a long touch the event comes already handled. */
-export function whenMenuAsked(action: (event: GestureResponderEvent) => void) {
+/**
+ * An `onContextMenu` handler for right click and the Menu key. It skips the already handled event
+ * that follows a long touch.
+ */
+export function contextMenuHandler(action: (event: GestureResponderEvent) => void) {
   return (event: GestureResponderEvent): void => {
     if (event.isDefaultPrevented()) return;
     event.preventDefault();

@@ -18,13 +18,13 @@ test.each([
   expect(getComputedStyle(screen.getByTestId("area")).backgroundColor).toBe(fill);
 });
 
-test("the marker of a pressable area stays beside its caller's own data", () => {
+test("a pressable area's marker is merged with the caller's data attributes", () => {
   render(<Interactive dataSet={{ kind: "card", zanvoInteractive: "no" }} testID="area" />);
   const { kind, zanvoInteractive } = screen.getByTestId("area").dataset;
   expect([kind, zanvoInteractive]).toEqual(["card", "true"]);
 });
 
-test("an icon's own colour comes before the accent", () => {
+test("an icon's own colour overrides the accent", () => {
   const { container } = render(
     <>
       <KitIcon name="server" />

@@ -7,12 +7,12 @@ import { ControlPressable, type ControlPressableProps } from "./interaction";
 import { type ControlInteractionState, isActiveState } from "./text/controlText";
 
 export interface InteractiveProps extends ControlPressableProps {
-  /** Fills the control while a pointer is over it, more quietly when "soft". */
+  /** Fills the control on hover; "soft" uses a fainter colour. */
   readonly hoverFill?: boolean | "soft";
   readonly dataSet?: Readonly<Record<string, string>>;
 }
 
-/** A bare pressable for what no other control draws. Its look is the caller's. */
+/** An unstyled pressable for cases that no other control covers. */
 export function Interactive({
   hoverFill = false,
   dataSet,
@@ -33,7 +33,7 @@ export function Interactive({
   );
 }
 
-/** For a pressable that looks like a quiet button and is none. */
+/** Colours for a custom pressable that should look like a ghost button. */
 export function buttonColors(_variant: "ghost", state: ControlInteractionState): ButtonColors {
   return isActiveState(state)
     ? { bg: ZODA_THEME.hover, fg: ZODA_THEME.text }

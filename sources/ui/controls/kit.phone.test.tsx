@@ -10,13 +10,13 @@ import { ControlMenuItem, MenuTrigger } from "./menus/controlMenus";
 import { FormButtonScope, UnifiedLookScope } from "./styles/controlScopes";
 import { surfaceStyles } from "./styles/surfaceStyles";
 
-// The device is looked at once, when the tokens load.
+// The tokens detect the device once, on import, so fake a phone before that.
 vi.hoisted(() => {
   Object.assign(globalThis, { matchMedia: () => ({ matches: true, addEventListener() {} }) });
   Object.defineProperties(window.screen, { width: { value: 390 }, height: { value: 844 } });
 });
 
-test("on a phone every control is as high as a finger needs", () => {
+test("on a phone every control is tall enough to touch", () => {
   const act = () => {};
   render(
     <>

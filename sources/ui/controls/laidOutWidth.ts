@@ -3,9 +3,9 @@ import type { LayoutChangeEvent, View } from "react-native";
 import { measureInWindow } from "./menus/windowPlace";
 
 export interface LaidOutWidth {
-  /** 0 until it is known. */
+  /** 0 until measured. */
   readonly width: number;
-  /** To be spread onto the view. */
+  /** Spread these onto the view. */
   readonly measured: {
     readonly ref: RefObject<View | null>;
     readonly collapsable: false;
@@ -13,12 +13,12 @@ export interface LaidOutWidth {
   };
 }
 
-/** The width that a view was given, known before it first shows wherever the platform can tell so soon. */
+/** Measures a view's width, before the first paint where the platform allows it. */
 export function useLaidOutWidth(): LaidOutWidth {
   const ref = useRef<View>(null);
   const [width, setWidth] = useState(0);
   const measured = useMemo(() => {
-    // A view out of sight has none and keeps the last one.
+    // A hidden view reports 0; keep its last width.
     const keep = (laidOut: number) => setWidth((before) => laidOut || before);
     return {
       ref,

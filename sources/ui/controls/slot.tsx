@@ -3,8 +3,8 @@ import { StyleSheet, View } from "react-native";
 import { hasContent } from "./slotContent";
 
 /**
- * Where a control places what its caller gives it. Buttons and badges align themselves to the start of what
- * they stand in; in a box of their own, the control around them decides.
+ * Wraps caller-supplied content in its own box. Buttons and badges set `alignSelf` on themselves;
+ * the box lets the surrounding control decide their alignment instead.
  */
 export function Slot({ children }: { readonly children?: ReactNode }): ReactElement | null {
   return hasContent(children) ? <View style={styles.slot}>{children}</View> : null;

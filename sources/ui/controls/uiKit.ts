@@ -1,7 +1,7 @@
 /**
- * The one door to the controls, for every folder above `ui`. Modules inside `ui` take them from where they
- * are made. Style sheets come from `themedStyles` and its neighbours, the searchable menu from
- * `dropdownControls`.
+ * The public interface of the controls, for every folder above `ui`; modules inside `ui` import
+ * them directly. Style sheets come from `themedStyles` and its neighbours, and the searchable menu
+ * from `dropdownControls`.
  */
 import { loadControlFont } from "./text/controlFont";
 
@@ -165,5 +165,5 @@ export {
 export { KitIcon } from "./text/kitIcon";
 export { SectionHeading } from "./text/sectionHeading";
 
-// Nobody waits for it: until it is there, labels keep the ordinary font.
+// Not awaited: labels use the default font until it has loaded.
 loadControlFont();

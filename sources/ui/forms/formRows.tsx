@@ -14,7 +14,7 @@ import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { touchHeight } from "../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
 
-/** The row-shaped pieces of forms and lists. */
+/** Row components for forms and lists. */
 
 export interface ChoiceContentProps {
   readonly title: string;
@@ -22,7 +22,7 @@ export interface ChoiceContentProps {
   readonly icon?: string;
   readonly selected?: boolean;
   readonly disabled?: boolean;
-  /** The icon stands above the text instead of beside it. */
+  /** Puts the icon above the text instead of beside it. */
   readonly card?: boolean;
 }
 
@@ -66,7 +66,7 @@ export function ChoiceContent({
   );
 }
 
-/** What marks a choice: its border, its icon and its check share this colour. */
+/** The colour of a selected choice's border, icon and check. */
 function selectionColor(palette: ZodaPalette, disabled: boolean): string {
   return disabled ? palette.textTertiary : palette.accent;
 }
@@ -210,12 +210,12 @@ export interface RichPickerRowProps {
   readonly title: string;
   /** Continues the title, muted. */
   readonly titleNote?: string;
-  /** Drawn in place of the title, inside its text. */
+  /** Rendered instead of the title, inside its text element. */
   readonly titleContent?: ReactNode;
   readonly description?: string;
   readonly descriptionContent?: ReactNode;
   readonly icon?: string;
-  /** Drawn in place of the icon. */
+  /** Rendered instead of the icon. */
   readonly leading?: ReactNode;
   readonly tag?: string;
   readonly actionLabel?: string;
@@ -227,7 +227,7 @@ export interface RichPickerRowProps {
   readonly testID?: string;
 }
 
-/** A row that opens or picks something with more to say than an option. It shows selection without a check. */
+/** A picker row with more content than an `OptionRow`. It shows selection without a check mark. */
 export function RichPickerRow({
   title,
   titleNote,
@@ -320,12 +320,12 @@ export type StatusTone = keyof typeof STATUS_COLORS;
 export interface StatusIndicatorProps {
   readonly label?: string;
   readonly tone?: StatusTone;
-  /** A glyph in place of the dot. */
+  /** A glyph to show instead of the dot. */
   readonly icon?: string;
   readonly warningIcon?: boolean;
-  /** Keeps the label in the ordinary text colour. */
+  /** "neutral" keeps the label in the ordinary text colour. */
   readonly textTone?: "semantic" | "neutral";
-  /** A line of a checklist. */
+  /** "check" renders a checklist line. */
   readonly variant?: "status" | "check";
   readonly testID?: string;
   readonly numberOfLines?: number;
@@ -376,7 +376,7 @@ export interface TableCellTextProps {
   readonly align?: "start" | "end";
   /** One line in the regular font. */
   readonly plain?: boolean;
-  /** The same, muted. */
+  /** Like `plain`, but muted. */
   readonly muted?: boolean;
 }
 
@@ -417,7 +417,8 @@ const styles = StyleSheet.create({
     paddingHorizontal: SPACING.xl,
   },
   rowContent: { flexDirection: "row", alignItems: "center", gap: SPACING.md },
-  // Where it grew, options beside each other would lose their text on a phone, or their neighbours.
+  // No `flexGrow`: on a phone it would hide the text of side-by-side options or push neighbours
+  // out.
   rowText: { flexShrink: 1, minWidth: 0 },
   cardContent: { alignItems: "flex-start" },
   cardText: { minWidth: 0, maxWidth: "100%" },
@@ -441,9 +442,9 @@ const styles = StyleSheet.create({
   },
   key: { width: 160, maxWidth: "45%", flexShrink: 0 },
   endKey: { maxWidth: "60%", flexShrink: 0 },
-  // On a narrow phone, what follows the text moves below it before it would break words apart.
+  // On a narrow phone, wrap the trailing content below the text rather than break words.
   pickerRow: { minHeight: touchHeight(0, 56), flexWrap: "wrap", justifyContent: "flex-end" },
-  // A phone wraps by the least width, not by the basis of the one part that grows.
+  // A phone wraps by `minWidth`, and ignores the flex basis of the only growing child.
   pickerText: { flex: 1, minWidth: 120 },
   tag: {
     paddingVertical: SPACING.xxs,

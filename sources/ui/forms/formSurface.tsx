@@ -14,7 +14,7 @@ import { touchHeight, touchHitSlop } from "../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
 import { Typography } from "../tokens/typeScale";
 
-/** Shared with the standard modal, which is a form in a window of its own. */
+/** Shared with the standard modal, which uses the same layout. */
 export const FORM_METRICS = { radius: 14, insetX: 30, insetTop: 26, gap: 18 } as const;
 
 interface FormPartProps {
@@ -47,7 +47,7 @@ export interface FormHeaderProps {
   readonly titleNote?: string;
   readonly icon?: string;
   readonly onClose?: () => void;
-  /** Disables the close button alone. */
+  /** Disables only the close button. */
   readonly disabled?: boolean;
   readonly testID?: string;
 }
@@ -138,7 +138,7 @@ export function FormBody({ children, testID, style }: StyledFormPartProps): Reac
   );
 }
 
-/** The row of buttons, packed at its end. */
+/** The form's row of buttons, aligned right. */
 export function FormFooter({ children, testID }: FormPartProps): ReactElement {
   const palette = useZodaTheme();
   return (
@@ -164,9 +164,9 @@ export function FormCancelButton(props: FormCancelButtonProps): ReactElement {
 export interface FormControlProps {
   readonly label?: string;
   readonly hint?: string;
-  /** The caller's own input, framed by label and hint. */
+  /** A custom input, rendered between the label and the hint. */
   readonly children?: ReactNode;
-  /** Makes the field a picker that shows `value`, in place of the children. */
+  /** Renders a picker button that shows `value`, instead of the children. */
   readonly onPress?: () => void;
   readonly value?: string;
   readonly placeholder?: string;
@@ -264,7 +264,7 @@ const styles = StyleSheet.create({
     flexDirection: "row",
     alignItems: "center",
     gap: SPACING.md,
-    // As high without its close button, which a busy form takes away.
+    // Keeps the height when a busy form removes its close button.
     minHeight: FORM_METRICS.insetTop + CLOSE_SIZE,
     paddingTop: FORM_METRICS.insetTop,
     paddingHorizontal: FORM_METRICS.insetX,

@@ -13,7 +13,7 @@ import {
 } from "./formRows";
 import { FormControl, FormHeader, FormSurface } from "./formSurface";
 
-test("a form's close button is named after the form and can be disabled alone", () => {
+test("a form's close button is named after the form and can be disabled", () => {
   const close = vi.fn();
   const { rerender } = render(<FormHeader title="New key" testID="form" onClose={close} />);
   fireEvent.click(screen.getByRole("button", { name: "Close New key" }));
@@ -49,7 +49,7 @@ test("a picker is named by its label and read with its value and hint", () => {
   expect(screen.getByLabelText("Choose")).toBeTruthy();
 });
 
-test("fields are lower inside a form", () => {
+test("fields are shorter inside a form", () => {
   const field = <FormControl label="Model" onPress={() => {}} testID="model" />;
   const height = () => getComputedStyle(screen.getByTestId("model-press")).minHeight;
   const { rerender } = render(field);
@@ -86,7 +86,7 @@ test("a choice is a radio that shows its check and makes room for it", () => {
   expect(screen.getAllByTestId("option-selected-mark")).toHaveLength(2);
 });
 
-test("a row draws 0, and pushes an element that aligns itself to the end as well", () => {
+test("a row renders 0, and also right-aligns a self-aligning element", () => {
   render(
     <>
       <KeyValueRow label="Sessions" value={0} />
@@ -100,7 +100,7 @@ test("a row draws 0, and pushes an element that aligns itself to the end as well
   expect(getComputedStyle(screen.getByTestId("row")).borderBottomWidth).toBe("0px");
 });
 
-test("a picker row draws what it is given in place of text", () => {
+test("a picker row renders custom content instead of its text", () => {
   render(
     <RichPickerRow
       title="Zanvo"

@@ -1,7 +1,7 @@
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import type { StyleProp, TextStyle } from "react-native";
 
-/** What every drawing of an icon takes, whether it is a vector or a character of a font. */
+/** The props shared by every icon, whether it is an SVG or a font glyph. */
 export interface GlyphProps {
   readonly size?: number;
   readonly color?: string;
@@ -14,7 +14,7 @@ export interface GlyphProps {
   readonly importantForAccessibility?: "auto" | "yes" | "no" | "no-hide-descendants";
 }
 
-/** Small icons are drawn a little larger than asked, so that they look alike beside text. */
+/** Enlarges small icons slightly, so that they look balanced beside text. */
 export function balancedIconSize(size: number): number {
   return size >= 10 && size <= 16 ? size + 2 : size;
 }
@@ -28,7 +28,9 @@ function isHidden(props: GlyphProps): boolean {
   );
 }
 
-/** The accessibility inputs as the platform's vector drawing takes them; browsers get them as they are. */
+/**
+ * Converts the accessibility props for an SVG, which passes them to the DOM unchanged in a browser.
+ */
 export function vectorAccessibility(props: GlyphProps): object {
   const hidden = isHidden(props);
   if (!isNativeBuild) {
@@ -43,7 +45,7 @@ export function vectorAccessibility(props: GlyphProps): object {
   };
 }
 
-/** The inputs of a font's glyph, at the balanced size and hidden in the browser's words too. */
+/** The props of a font glyph: the balanced size, plus `aria-hidden` if it is hidden. */
 export function fontGlyphProps<Props extends GlyphProps>(props: Props): Props {
   const size = props.size === undefined ? undefined : balancedIconSize(props.size);
   return { ...props, size, ...(isHidden(props) && { "aria-hidden": true }) };

@@ -7,7 +7,7 @@ import type { FontGlyph } from "./iconFonts";
 
 export { lineGlyphMap, outlineGlyphMap, solidGlyphMap };
 
-/** For tests, which load no fonts: the glyph's name stands where its character would. */
+/** For tests, which load no fonts: renders the glyph's name instead of its character. */
 const fontOfNames =
   (font: string): FontGlyph =>
   ({ name, size, color, style, solid, ...props }) =>

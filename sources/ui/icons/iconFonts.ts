@@ -4,11 +4,11 @@ import Ionicons from "@expo/vector-icons/Ionicons";
 import type { ComponentType } from "react";
 import type { GlyphProps } from "./glyphProps";
 
-/** The component of an icon font, which draws a character by its glyph's name. */
+/** An icon font's component, which renders a glyph by name. */
 export type FontGlyph = ComponentType<
   GlyphProps & {
     readonly name: string;
-    /** False draws the solid font in its lighter style; the other fonts have one style. */
+    /** False selects the solid font's lighter style; the other fonts have only one. */
     readonly solid?: boolean;
   }
 >;

@@ -9,8 +9,10 @@ import { ZanvoIcon } from "./productIcon";
 import { resolveZanvoIcon, SEMANTIC_ICONS } from "./semanticIcons";
 import { balancedIconSize, StrokeGlyph } from "./strokeIcons";
 
-/** "stroke cpu 18": the source, the glyph and the size that came out; null when nothing was drawn. */
-function drawn(icon: ReactElement): string | null {
+/**
+ * Renders an icon and returns its source, glyph and size, such as "stroke cpu 18"; null if empty.
+ */
+function renderedGlyph(icon: ReactElement): string | null {
   const glyph = render(icon).container.firstElementChild;
   if (!glyph) return null;
   if (glyph.tagName !== "svg") {
@@ -45,7 +47,7 @@ test.each([
   [() => <ZanvoIcon name="shield" size={14} />, "stroke shield 16"],
   [() => <ZanvoIcon name="alert-circle" size={14} />, "stroke circle-alert 16"],
 ])("%#: the glyph comes from the right source, balanced once", (icon, expected) => {
-  expect(drawn(icon())).toBe(expected);
+  expect(renderedGlyph(icon())).toBe(expected);
 });
 
 test("the unified look prefers stroke glyphs to the solid font", () => {
@@ -54,7 +56,7 @@ test("the unified look prefers stroke glyphs to the solid font", () => {
       <ZanvoIcon name={name} size={14} />
     </UnifiedLookScope>
   );
-  expect(["info", "alert-circle", "ghost"].map((name) => drawn(unified(name)))).toEqual([
+  expect(["info", "alert-circle", "ghost"].map((name) => renderedGlyph(unified(name)))).toEqual([
     "stroke info 16",
     "stroke circle-alert 16",
     "solid ghost 16",
@@ -111,7 +113,7 @@ test("a glyph is announced by its label, and not at all when hidden", () => {
   expect(font?.getAttribute("aria-hidden")).toBe("true");
 });
 
-test("the phone's accessibility service gets the inputs in its own words", async () => {
+test("the phone gets native accessibility props", async () => {
   vi.resetModules();
   vi.doMock("@zanvo/zoda/platform/target", () => ({ isNativeBuild: true }));
   const { vectorAccessibility } = await import("./glyphProps");

@@ -3,7 +3,7 @@ import { fontGlyphProps, type GlyphProps } from "./glyphProps";
 import { OutlineFont, outlineGlyphMap } from "./iconFonts";
 import { StrokeGlyph, strokeForOutline } from "./strokeIcons";
 
-/** Takes the place of the outline font's own component, and draws the stroke glyph where there is one. */
+/** Replaces the outline font's component, rendering the equivalent stroke glyph if there is one. */
 export function OutlineIcon(props: GlyphProps & { readonly name: string }): ReactElement {
   const stroke = strokeForOutline(props.name);
   if (stroke) return <StrokeGlyph {...props} name={stroke} />;

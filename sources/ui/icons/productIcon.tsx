@@ -11,14 +11,14 @@ import {
 import { SolidFont, solidGlyphMap } from "./iconFonts";
 import { OutlineIcon } from "./outlineIconWrapper";
 import { resolveZanvoIcon } from "./semanticIcons";
-import { drawsStrokeGlyph, StrokeGlyph, strokeForLine } from "./strokeIcons";
+import { hasStrokeGlyph, StrokeGlyph, strokeForLine } from "./strokeIcons";
 
 export { resolveZanvoIcon };
 
 export interface ZanvoIconProps extends GlyphProps {
   /** A name of the product's own vocabulary, or a glyph of the solid font. */
   readonly name: string;
-  /** False draws the solid font's lighter style. */
+  /** False selects the solid font's lighter style. */
   readonly solid?: boolean;
 }
 
@@ -28,8 +28,8 @@ export function ZanvoIcon({ name, solid = true, ...glyph }: ZanvoIconProps): Rea
   if (icon.family === "svg") return <UserShieldOutlineIcon {...glyph} />;
   if (icon.family === "outline-font") return <OutlineIcon {...glyph} name={icon.name} />;
 
-  const stroke = drawsStrokeGlyph(icon.name) ? icon.name : strokeForLine(icon.name);
-  // The solid font draws "?" for a name that it lacks.
+  const stroke = hasStrokeGlyph(icon.name) ? icon.name : strokeForLine(icon.name);
+  // The solid font renders "?" for an unknown name.
   if (stroke && (unified || !Object.hasOwn(solidGlyphMap, icon.name))) {
     return <StrokeGlyph {...glyph} name={stroke} />;
   }

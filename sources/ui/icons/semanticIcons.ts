@@ -8,7 +8,7 @@ export interface IconRecord {
   readonly name: string;
 }
 
-/** By the glyph of the outline font that draws each name. */
+/** Maps each name to its glyph in the outline font. */
 const OUTLINE_GLYPHS = {
   "connection-key": "key-outline",
   "connection-account": "person-outline",

@@ -142,7 +142,7 @@ import Zap from "lucide-react-native/icons/zap";
 import type { ComponentType } from "react";
 import type { StyleProp, ViewStyle } from "react-native";
 
-/** The glyph's own library offers more; the client draws with these. */
+/** The subset of the icon library's props that the client uses. */
 export interface StrokeGlyphProps {
   readonly width: number;
   readonly height: number;
@@ -156,8 +156,8 @@ export interface StrokeGlyphProps {
 type GlyphComponent = ComponentType<StrokeGlyphProps>;
 
 /**
- * The stroke-drawn glyphs of the client, by name. A glyph joins the bundle with its own import here; the
- * two maps below lead to it from the names of the icon fonts.
+ * The client's stroke glyphs by name. Each is imported individually, so that only these are
+ * bundled. The two maps below translate icon font names to them.
  */
 const GLYPHS: Readonly<Record<string, GlyphComponent>> = {
   activity: Activity,
@@ -302,7 +302,7 @@ const GLYPHS: Readonly<Record<string, GlyphComponent>> = {
   zap: Zap,
 };
 
-/** Line-font names that the stroke set calls otherwise. */
+/** Line-font names that differ in the stroke set. */
 const LINE_NAMES: Readonly<Record<string, string>> = {
   "alert-circle": "circle-alert",
   "alert-triangle": "triangle-alert",
@@ -426,21 +426,21 @@ export function strokeGlyph(name: string): GlyphComponent | undefined {
   return lookUp(GLYPHS, name);
 }
 
-/** The set draws a glyph of this very name. */
-export function drawsStrokeGlyph(name: string): boolean {
+/** Whether the stroke set has a glyph of exactly this name. */
+export function hasStrokeGlyph(name: string): boolean {
   return Object.hasOwn(GLYPHS, name);
 }
 
-/** The stroke glyph that stands for a glyph of the line font. */
+/** The stroke equivalent of a line-font glyph. */
 export function strokeForLine(name: unknown): string | undefined {
   return typeof name === "string" ? lookUp(LINE_NAMES, name) : undefined;
 }
 
-/** The stroke glyph that stands for a glyph of the outline font. */
+/** The stroke equivalent of an outline-font glyph. */
 export function strokeForOutline(name: unknown): string | undefined {
   if (typeof name !== "string") return undefined;
   const renamed = lookUp(OUTLINE_NAMES, name);
   if (renamed || !name.endsWith("-outline")) return renamed;
   const plainName = name.slice(0, -"-outline".length);
-  return drawsStrokeGlyph(plainName) ? plainName : undefined;
+  return hasStrokeGlyph(plainName) ? plainName : undefined;
 }

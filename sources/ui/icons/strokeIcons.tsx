@@ -4,7 +4,7 @@ import { balancedIconSize, type GlyphProps, vectorAccessibility } from "./glyphP
 import { strokeGlyph } from "./strokeGlyphs";
 
 export { balancedIconSize, type GlyphProps } from "./glyphProps";
-export { drawsStrokeGlyph, strokeForLine, strokeForOutline } from "./strokeGlyphs";
+export { hasStrokeGlyph, strokeForLine, strokeForOutline } from "./strokeGlyphs";
 
 /** In layout units on screen, whatever the size of the icon. */
 export const ICON_STROKE_WIDTH = 1.5;
@@ -15,7 +15,7 @@ export function iconStrokeUnits(size: number): number {
   return (ICON_STROKE_WIDTH * VIEW_BOX) / size;
 }
 
-/** A glyph of the stroke set; a name that the set lacks draws nothing. */
+/** A glyph of the stroke set. Renders nothing for an unknown name. */
 export function StrokeGlyph({
   name,
   size = 16,
@@ -27,9 +27,9 @@ export function StrokeGlyph({
   const Glyph = strokeGlyph(name);
   if (!Glyph) return null;
   const { color: styleColor, layout } = splitGlyphStyle(style);
-  // A square style holds the glyph in its box; the line is as wide in any box.
-  const drawn = balancedIconSize(size);
-  const width = positive(layout.width) ?? drawn;
+  // A width in the style overrides the size; the stroke keeps its thickness either way.
+  const balancedSize = balancedIconSize(size);
+  const width = positive(layout.width) ?? balancedSize;
   return (
     <Glyph
       width={width}

@@ -19,7 +19,7 @@ const LAID_OUT_HEIGHT = 100;
 
 layOut(() => LAID_OUT_HEIGHT);
 
-// Under "test" the toolkit puts every animation at its end.
+// With NODE_ENV "test", react-native-web skips every animation to its end.
 vi.hoisted(() => {
   process.env.NODE_ENV = "development";
 });
@@ -33,7 +33,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The moving view around the content. */
+/** The animated view around the content. */
 const mover = (): HTMLElement => screen.getByText("content").parentElement as HTMLElement;
 const opacity = (element = mover()): number => Number(element.style.opacity);
 
@@ -63,7 +63,7 @@ test("content fades in once, after the delay that it started with", () => {
   expect(opacity()).toBe(1);
 });
 
-test("a list's item comes in again for a new replay key alone", () => {
+test("a list item replays its entrance only for a new replay key", () => {
   const item = (replayKey?: string): ReactElement => (
     <StaggeredEntrance index={0} replayKey={replayKey}>
       {content}
@@ -77,7 +77,7 @@ test("a list's item comes in again for a new replay key alone", () => {
   expect(opacity()).toBe(0);
 });
 
-test("a closing section shrinks and then leaves", async () => {
+test("a closing section shrinks and then unmounts", async () => {
   const { container, rerender } = render(<Collapse open={false}>{content}</Collapse>);
   expect(container.childElementCount).toBe(0);
 
@@ -98,7 +98,7 @@ test("a closing section shrinks and then leaves", async () => {
   expect(container.childElementCount).toBe(0);
 });
 
-test("a section opened again on its way stays", () => {
+test("a section reopened while closing stays mounted", () => {
   const { rerender } = render(<Collapse open>{content}</Collapse>);
   rerender(<Collapse open={false}>{content}</Collapse>);
   pass(100);
@@ -107,7 +107,7 @@ test("a section opened again on its way stays", () => {
   expect(opacity(mover().parentElement as HTMLElement)).toBe(1);
 });
 
-test("reduced motion stills everything, also what is moving already", async () => {
+test("reduced motion stops every animation, including running ones", async () => {
   const { container, rerender } = render(
     <CollapseChevronHost open={false}>{content}</CollapseChevronHost>,
   );

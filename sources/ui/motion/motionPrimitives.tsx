@@ -22,7 +22,7 @@ export {
   useReducedMotionPreference,
 } from "./reducedMotion";
 
-/** Milliseconds, but for `staggerMax`, the largest stagger index, and the two curves. */
+/** All in milliseconds, except `staggerMax` (the largest stagger index) and the two curves. */
 export const MOTION = {
   fast: 140,
   normal: 180,
@@ -51,7 +51,7 @@ export function staggerDelayMs(index: unknown): number {
 
 const easing = Easing.out(Easing.cubic);
 
-/** Frames that need no script thread. Browsers have no such driver. */
+/** The native driver animates off the JS thread. Browsers do not have it. */
 const nativeDriver = isNativeBuild;
 
 const ENTRANCES = {
@@ -117,7 +117,7 @@ export function FadeUp({
   );
 }
 
-/** New content takes the place of the old at once and fades in. */
+/** Replaces the old content immediately and fades the new content in. */
 export function Crossfade({
   contentKey,
   children,
@@ -156,7 +156,7 @@ export function StaggeredEntrance({
   );
 }
 
-/** Follows `open` from 0 to 1 and back, and says when it has arrived. */
+/** Animates between 0 and 1 as `open` changes, and calls `onArrive` when it finishes. */
 function useOpenProgress(
   open: boolean,
   useNativeDriver: boolean,
@@ -164,7 +164,7 @@ function useOpenProgress(
 ): Animated.Value {
   const reduced = useReducedMotionPreference();
   const [progress] = useState(() => new Animated.Value(open ? 1 : 0));
-  /** Null on the way. */
+  /** The last settled state; null while animating. */
   const arrivedAt = useRef<boolean | null>(open);
   const arrive = useEffectEvent(() => {
     arrivedAt.current = open;
@@ -195,7 +195,10 @@ function useOpenProgress(
   return progress;
 }
 
-/** Opens to its full height at once and fades in; closes by shrinking, and then its children are gone. */
+/**
+ * Opens to its full height immediately and fades in; closes by shrinking, then unmounts its
+ * children.
+ */
 export function Collapse({
   open,
   children,
@@ -203,7 +206,7 @@ export function Collapse({
 }: MovedProps & { readonly open: boolean }): ReactElement | null {
   const [gone, setGone] = useState(!open);
   const [height, setHeight] = useState(0);
-  // A height cannot run on the native driver, and a view takes all its movements from one driver.
+  // The native driver cannot animate height, and one view cannot mix drivers.
   const progress = useOpenProgress(open, false, () => setGone(!open));
 
   if (open && gone) setGone(false);
@@ -231,7 +234,7 @@ export function Collapse({
   );
 }
 
-/** Turns the chevron in it a quarter clockwise while open. */
+/** Rotates the chevron inside it by 90 degrees while open. */
 export function CollapseChevronHost({
   open,
   children,
@@ -280,7 +283,7 @@ const DOTS = [0, 1, 2];
 const DOT_DIMMED = 0.35;
 const DOT_STILL = 0.6;
 const DOT_FADE_MS = 300;
-/** How much later each dot brightens than the one before; the last waits least before the next cycle. */
+/** Each dot lags the previous one by this much, and rests that much less before the next cycle. */
 const DOT_LAG_MS = 140;
 const DOT_REST_MS = 400;
 
@@ -324,10 +327,7 @@ export function LoadingDots({ label }: { readonly label: string }): ReactElement
   );
 }
 
-/**
- * Runs the animation that `make` gives while the component is shown, and makes it anew whenever a
- * dependency changes.
- */
+/** Runs the animation from `make` while mounted, and recreates it when a dependency changes. */
 export function useIndicatorLoop(
   make: () => Animated.CompositeAnimation | null | undefined,
   dependencies: DependencyList,
@@ -336,13 +336,13 @@ export function useIndicatorLoop(
     const loop = make();
     loop?.start();
     return () => loop?.stop();
-    // biome-ignore lint/correctness/useExhaustiveDependencies: the caller names them
+    // biome-ignore lint/correctness/useExhaustiveDependencies: the caller supplies the dependencies
   }, dependencies);
 }
 
 /**
- * Controls attach these to their views, so that a page can style their movements. This client's browser
- * build adds none: colours change at once, as on the phone.
+ * Hooks through which a web page could animate controls with CSS. This client's browser build adds
+ * no transitions: colours change immediately, as on the phone.
  */
 export const webInteractiveTransition = (): undefined => undefined;
 export const webTabTransition = (): undefined => undefined;

@@ -2,7 +2,7 @@ import { createStore } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { onReducedMotionChange, prefersReducedMotion } from "@zanvo/zoda/platform/accessibility";
 
-/** Whether the device asks for less movement; false until it has answered. */
+/** Whether the device prefers reduced motion; false until the setting has been read. */
 const reduced = createStore(false);
 
 export const getReducedMotionSnapshot = reduced.getSnapshot;
@@ -19,7 +19,7 @@ export function subscribeReducedMotion(listener: () => void): () => void {
   return unsubscribe;
 }
 
-/** Made with the first listener and kept for the life of the app. */
+/** Runs for the first subscriber and stays connected for the life of the app. */
 function connect(): void {
   let changed = false;
   onReducedMotionChange((value) => {
@@ -31,7 +31,7 @@ function connect(): void {
       if (!changed) publishReducedMotion(value);
     },
     () => {
-      // A device that cannot tell moves as usual.
+      // If the setting cannot be read, animate as usual.
     },
   );
 }

@@ -8,9 +8,9 @@ import { useOpeningOrder } from "./overlayFocus";
 export interface ModalLayerProps {
   readonly visible: boolean;
   readonly animationType: "none" | "fade" | "slide";
-  /** The phone's back button. Escape comes from `overlayFocus`. */
+  /** Called for the phone's back button. Escape is handled by `overlayFocus`. */
   readonly onRequestClose?: () => void;
-  /** Also draws under the phone's status bar and navigation bar. */
+  /** Extend under the phone's status bar and navigation bar. */
   readonly underSystemBars?: boolean;
   readonly accessibilityLabel?: string;
   readonly children: ReactNode;
@@ -23,8 +23,8 @@ const ENTRANCES = {
 };
 
 /**
- * Covers the window above everything opened before it. It comes in with its movement and goes at once, so
- * that what it showed does not change under the eyes of the person who closed it.
+ * A full-window layer above everything opened earlier. It animates in but closes immediately, so
+ * that the user never sees its content change during an exit animation.
  */
 export function ModalLayer({ visible, animationType, children }: ModalLayerProps): ReactNode {
   const layer = useRef<HTMLDivElement>(null);
@@ -32,7 +32,7 @@ export function ModalLayer({ visible, animationType, children }: ModalLayerProps
   const window = useWindowSize();
   const entrance = useReducedMotionPreference() ? null : ENTRANCES[animationType];
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it enters once an opening
+  // biome-ignore lint/correctness/useExhaustiveDependencies: animate only once per opening
   useLayoutEffect(() => {
     if (entrance)
       layer.current?.animate?.(entrance, { duration: MOTION.normal, easing: MOTION.easeOut });
@@ -49,7 +49,7 @@ export function ModalLayer({ visible, animationType, children }: ModalLayerProps
         top: 0,
         left: 0,
         right: 0,
-        // The window ends above a keyboard on the screen.
+        // This height excludes an on-screen keyboard.
         height: window.height,
         zIndex: order,
         display: "flex",
@@ -62,11 +62,14 @@ export function ModalLayer({ visible, animationType, children }: ModalLayerProps
   );
 }
 
-/** React would hand these on to whatever the overlay was opened from, as presses on that. */
+/** React bubbles portal events to the opener, which would treat them as presses on itself. */
 const keepInside = (event: SyntheticEvent): void => event.stopPropagation();
 const ownEvents = { onClick: keepInside, onContextMenu: keepInside, onKeyDown: keepInside };
 
-/** The room that the keyboard leaves in a layer, which on the phone is a window of its own. */
+/**
+ * Fills the layer above the keyboard. Only the phone, where a layer is its own window, needs more
+ * than a view.
+ */
 export function LayerAboveKeyboard({ children }: { readonly children: ReactNode }): ReactNode {
   return <View style={{ flex: 1 }}>{children}</View>;
 }

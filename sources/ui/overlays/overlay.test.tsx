@@ -52,22 +52,22 @@ const focused = () => document.activeElement?.getAttribute("data-testid");
 const pressEscape = () =>
   fireEvent.keyDown(document.activeElement ?? document.body, { key: "Escape" });
 
-function draw(props: OverlayProps) {
+function renderOverlay(props: OverlayProps) {
   const close = vi.fn();
   render(<Overlay onRequestClose={close} backdropTestID="backdrop" testID="panel" {...props} />);
   return { close, backdrop: screen.getByTestId("backdrop"), panel: screen.getByTestId("panel") };
 }
 
-test("a press beside the panel asks to close, unless it may not", () => {
-  const { close, backdrop, panel } = draw({ anchor });
+test("a press outside the panel requests closing, unless that is disabled", () => {
+  const { close, backdrop, panel } = renderOverlay({ anchor });
   fireEvent.click(panel);
   expect(close).not.toHaveBeenCalled();
   fireEvent.click(backdrop);
   expect(close).toHaveBeenCalledTimes(1);
 });
 
-test("a backdrop may refuse presses or hide from assistive technology", () => {
-  const { close, backdrop } = draw({ closeOnBackdrop: false, backdropLabel: null });
+test("a backdrop can ignore presses or hide from assistive technology", () => {
+  const { close, backdrop } = renderOverlay({ closeOnBackdrop: false, backdropLabel: null });
   fireEvent.click(backdrop);
   expect(close).not.toHaveBeenCalled();
   expect(backdrop.getAttribute("aria-hidden")).toBe("true");
@@ -81,14 +81,14 @@ test("the variant follows from what is given, and decides the look", () => {
     const panel = screen.getByTestId("panel");
     const layer = getComputedStyle(panel.parentElement as HTMLElement);
     const isFirst = panel.compareDocumentPosition(screen.getByTestId("backdrop")) === 4;
-    const drawn = [
+    const rendered = [
       layer.flexDirection,
       layer.backgroundColor,
       panel.getAttribute("aria-modal"),
       isFirst,
     ];
     unmount();
-    return drawn;
+    return rendered;
   };
   const scrim = "rgba(0, 0, 0, 0.5)";
   expect(look({ anchor, side: "left" })).toEqual(["column", "rgba(0, 0, 0, 0)", "false", false]);
@@ -117,7 +117,7 @@ function Menu({ onDismiss }: { readonly onDismiss: () => void }) {
   return null;
 }
 
-test("Escape asks the overlay opened last, also from a text field", () => {
+test("Escape goes to the topmost overlay, even from a text field", () => {
   const close = vi.fn();
   const stack = (inner: boolean, menu: boolean) => (
     <Overlay testID="outer" onRequestClose={() => close("outer")}>
@@ -141,7 +141,7 @@ test("Escape asks the overlay opened last, also from a text field", () => {
   expect(close).toHaveBeenCalledTimes(3);
 });
 
-test("an overlay that does not close on Escape keeps it from those beneath", () => {
+test("an overlay that does not close on Escape blocks it for those beneath", () => {
   const close = vi.fn();
   render(
     <Overlay onRequestClose={close}>
@@ -173,14 +173,14 @@ const tab = (shiftKey = false) =>
   fireEvent.keyDown(document.activeElement as Element, { key: "Tab", shiftKey });
 
 test("Tab stays in an overlay without controls", () => {
-  const { panel } = draw({ children: <View tabIndex={-1} testID="inside" /> });
+  const { panel } = renderOverlay({ children: <View tabIndex={-1} testID="inside" /> });
   screen.getByTestId("inside").focus();
   expect(focused()).toBe("inside");
   expect(tab()).toBe(false);
   expect(document.activeElement).toBe(panel);
 });
 
-test("the focus goes into an overlay, round in it, and back to where it came from", () => {
+test("the focus moves into an overlay, cycles inside it, and returns to the opener", () => {
   render(<FocusStory />);
   const opener = screen.getByTestId("opener");
   opener.focus();
@@ -189,7 +189,7 @@ test("the focus goes into an overlay, round in it, and back to where it came fro
   tab();
   expect(focused()).toBe("entry");
 
-  // The menu goes as the dialog comes, whose field takes the focus by itself.
+  // The menu closes as the dialog opens, and the dialog's field takes the focus itself.
   fireEvent.click(screen.getByTestId("entry"));
   expect(focused()).toBe("first");
   tab(true);

@@ -23,17 +23,17 @@ export interface AnchorRectangle {
 const NO_ANCHOR: AnchorRectangle = { x: 0, y: 0, width: 0, height: 0 };
 const POPOVER_WIDTH = 240;
 const DRAWER_WIDTH = 540;
-/** Kept free around a lightbox's panel. */
+/** The minimum space around a lightbox's panel. */
 export const OVERLAY_LIGHTBOX_PADDING = 24;
 
 export interface OverlayProps {
   readonly visible?: boolean;
-  /** Asked by the backdrop, the back button and Escape. The overlay never closes itself. */
+  /** Called on a backdrop press, the back button and Escape. The overlay never closes itself. */
   readonly onRequestClose?: () => void;
   readonly children?: ReactNode;
   readonly variant?: OverlayVariant;
   readonly anchor?: AnchorRectangle;
-  /** A popover keeps to the side it is told, however little room is there. */
+  /** A popover stays on this side, even if there is little room. */
   readonly placement?: "below" | "above";
   readonly align?: "start" | "end";
   /** Between the anchor and the popover. */
@@ -42,10 +42,10 @@ export interface OverlayProps {
   readonly side?: "left" | "right";
   readonly width?: number;
   readonly maxHeight?: number;
-  /** Sets a lightbox this far from the top instead of in the middle. */
+  /** Positions a lightbox this far from the top instead of centring it. */
   readonly top?: number;
   readonly dim?: boolean;
-  /** The panel's own surface and border. */
+  /** Whether the panel has a background and border. */
   readonly chrome?: boolean;
   readonly closeOnBackdrop?: boolean;
   readonly closeOnEscape?: boolean;
@@ -59,7 +59,7 @@ export interface OverlayProps {
   readonly accessibilityLabel?: string;
   readonly accessibilityRole?: string;
   readonly panelStyle?: StyleProp<ViewStyle>;
-  /** Wraps the finished layer, which then reaches under the system's bars. */
+  /** Wraps the rendered layer, which then extends under the system bars. */
   readonly renderNativeViewport?: (layer: ReactElement) => ReactNode;
 }
 
@@ -104,7 +104,7 @@ export function Overlay(props: OverlayProps): ReactElement {
       tabIndex={-1}
       testID={props.testID}
       aria-label={accessibilityLabel}
-      // A browser reads a label only where there is a role.
+      // Browsers announce `aria-label` only on an element with a role.
       accessibilityRole={platformAccessibilityRole(
         props.accessibilityRole ?? (accessibilityLabel && "dialog"),
       )}
@@ -166,7 +166,7 @@ function Backdrop({
       aria-hidden={isHidden}
       role={isHidden ? undefined : "button"}
       aria-label={label ?? undefined}
-      // The keyboard has Escape for it.
+      // Keyboard users close the overlay with Escape instead.
       tabIndex={-1}
       style={[styles.backdrop, isBesidePanel ? styles.besidePanel : StyleSheet.absoluteFill]}
     />
@@ -238,7 +238,7 @@ export interface PopoverGeometryInput {
   readonly gap?: number;
   readonly width?: number;
   readonly maxHeight?: number;
-  /** Kept free at the window's edges, inside the insets. */
+  /** The minimum distance from the window's edges, in addition to the insets. */
   readonly margin?: number;
 }
 
@@ -251,8 +251,8 @@ export interface PopoverGeometry {
 }
 
 /**
- * Keeps a popover inside the window. A panel that would begin beyond the far edge is held there and becomes
- * lower, down to nothing; the caller chooses the side with room.
+ * Keeps a popover inside the window. It never flips sides: if space runs out, its maximum height
+ * shrinks, down to zero, so the caller must choose the side with room.
  */
 export function nativePopoverGeometry(input: PopoverGeometryInput): PopoverGeometry {
   const { anchorLocal: anchor = {}, remainingInsets: insets = {} } = input;
@@ -260,7 +260,7 @@ export function nativePopoverGeometry(input: PopoverGeometryInput): PopoverGeome
   const windowHeight = length(input.viewportHeight);
   const margin = length(input.margin, 8);
 
-  // The near edges are served first, so that the limits never add up to more than the window.
+  // Clamp left and top first, so that opposite margins never add up to more than the window.
   const left = Math.min(windowWidth, margin + length(insets.left));
   const right = Math.min(windowWidth - left, margin + length(insets.right));
   const top = Math.min(windowHeight, margin + length(insets.top));

@@ -3,13 +3,12 @@ import { useEffect, useEffectEvent, useMemo } from "react";
 import type { View, ViewStyle } from "react-native";
 
 /**
- * Who has the keyboard while something lies over the page, decided here for every overlay and modal. The
- * phone's own modals see to it there, and nothing in this module does anything.
+ * Keyboard focus and Escape handling for all overlays and modals in a browser. On the phone,
+ * native modals do this themselves and this module does nothing.
  *
- * - `useDialogFocusBoundary` takes the focus into a panel, keeps Tab inside, and gives the focus back.
- * - Escape asks the overlay opened last to close, and no other. One that may not be closed keeps it from
- *   those beneath.
- * - What opens in place rather than in a panel of its own (a menu, a list of suggestions) takes Escape with
+ * - `useDialogFocusBoundary` moves the focus into a panel, traps Tab there, and restores the focus.
+ * - Escape goes only to the overlay opened last. If that one cannot be closed, the key is swallowed.
+ * - Inline popups without a panel of their own (a menu, a list of suggestions) receive Escape with
  *   `useOverlayAboveDialogs`.
  */
 
@@ -23,8 +22,8 @@ const openings = new Set<Opening>();
 let openingCount = 0;
 
 /**
- * Grows with every opening. It is counted while drawing, where a parent comes before its children: so what
- * stands inside an overlay lies above it also when both open at once.
+ * A number that increases with each opening. It is assigned during render, where parents come
+ * before children, so a nested overlay is on top even if both open at once.
  */
 export function useOpeningOrder(open: boolean): number {
   return useMemo(() => {
@@ -36,16 +35,16 @@ export function useOpeningOrder(open: boolean): number {
 
 export interface DialogFocus {
   readonly visible: boolean;
-  /** False for a layer that waits beneath another one of its host. */
+  /** False while another layer of the same host covers this one. */
   readonly active: boolean;
   readonly panel: View | null;
-  /** Asked by Escape. */
+  /** Called on Escape. */
   readonly dismiss?: () => void;
 }
 
 export function useDialogFocusBoundary({ visible, active, panel, dismiss }: DialogFocus): void {
   const order = useOpeningOrder(visible);
-  // Read before the panel is drawn, since a field in it may take the focus as it appears.
+  // Read during render, because a field in the panel may take the focus on mount.
   const focusedBefore = useMemo(() => (visible ? focusedElement() : null), [visible]);
   const onEscape = useEffectEvent(() => dismiss?.());
 
@@ -59,7 +58,7 @@ export function useDialogFocusBoundary({ visible, active, panel, dismiss }: Dial
     return () => {
       close();
       const focused = focusedElement();
-      // Whoever moved the focus elsewhere meanwhile meant it.
+      // If the focus was moved elsewhere on purpose, leave it there.
       if (focused && !container.contains(focused)) return;
       const next = stillThere(focusedBefore) ?? topmostPanel();
       if (next) takeFocus(next);
@@ -78,14 +77,13 @@ export function useOverlayAboveDialogs(shown: boolean, dismiss?: () => void): vo
 }
 
 /**
- * For a panel: it takes the focus as it opens, so that the next Tab is inside, and that alone is no mark to
- * show.
+ * Hides the focus ring on a panel, which is focused on opening only so that Tab starts inside it.
  */
 export const panelFocusStyle: ViewStyle = isNativeBuild ? {} : ({ outlineStyle: "none" } as object);
 
 function open(opening: Opening): () => void {
   if (openings.size === 0) {
-    // Text fields keep their keys to themselves, so the keys are met on the way down.
+    // Use the capture phase, because text fields stop their key events from bubbling.
     document.addEventListener("keydown", onKeyDown, true);
     document.addEventListener("focusin", onFocusIn);
   }
@@ -110,7 +108,7 @@ const topmostPanel = (): HTMLElement | null =>
   topmost(({ panel }) => panel !== null)?.panel ?? null;
 
 function onKeyDown(event: KeyboardEvent): void {
-  // An input method uses both keys for itself.
+  // An input method needs Tab and Escape while it is composing.
   if (event.isComposing) return;
   const panel = topmostPanel();
   if (panel) containDialogTab(event, panel);
@@ -120,7 +118,7 @@ function onKeyDown(event: KeyboardEvent): void {
   if (!event.repeat) topmost()?.onEscape();
 }
 
-/** The focus can also come in from the browser's own bars. */
+/** Catches focus that enters the page from the browser's own toolbars. */
 function onFocusIn({ target }: FocusEvent): void {
   const panel = topmostPanel();
   if (!panel || !(target instanceof Node) || panel.contains(target)) return;
@@ -137,12 +135,12 @@ function focusedElement(): HTMLElement | null {
   return focused instanceof HTMLElement && focused !== document.body ? focused : null;
 }
 
-/** By panel, what had the focus when it opened. */
+/** For each panel, the element that had the focus when it opened. */
 const openedFrom = new WeakMap<Node, HTMLElement | null>();
 
 /**
- * The element itself, or where its panel was opened from when it is gone together with that: a menu's entry
- * opens a dialog and closes the menu.
+ * The element if it is still mounted, otherwise the opener of the panel it was in. This covers a
+ * menu item that opens a dialog and closes its menu.
  */
 function stillThere(element: HTMLElement | null): HTMLElement | null {
   if (!element || element.isConnected) return element;
@@ -167,7 +165,7 @@ export function dialogFocusTargets(container: HTMLElement): HTMLElement[] {
   );
 }
 
-/** Lets Tab go round inside a container. */
+/** Makes Tab cycle inside a container. */
 export function containDialogTab(event: KeyboardEvent, container: HTMLElement): void {
   if (event.key !== "Tab") return;
   const targets = dialogFocusTargets(container);
@@ -180,10 +178,10 @@ export function containDialogTab(event: KeyboardEvent, container: HTMLElement): 
   ((event.shiftKey ? last : first) ?? container).focus();
 }
 
-/** A popover may have neither role nor modal mark, so its layer carries a mark of its own. */
+/** A popover may have neither a role nor `aria-modal`, so its layer has its own attribute. */
 const DIALOG = '[role="dialog"], [aria-modal="true"], [data-modal-layer]';
 
-/** The target stands in another dialog that was added to the page after the given one. */
+/** Whether the target is in another dialog that was added to the page after the given one. */
 export function focusIsInNewerDialog(target: unknown, dialog: Element): boolean {
   const other = target instanceof Element ? target.closest(DIALOG) : null;
   if (!other || other.contains(dialog) || dialog.contains(other)) return false;

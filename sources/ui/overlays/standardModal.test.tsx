@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { layOut } from "@zanvo/zoda/testing/testPage";
 import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
@@ -21,12 +21,12 @@ test.each([
   (windowWidth, size, available, more, panel) => {
     const width = STANDARD_MODAL_WIDTH[size];
     const room = { windowWidth, available, width, maxHeightPct: 0.84, fill: false, ...more };
-    const drawn = standardModalSizes(room).panel;
-    expect([drawn.width, drawn.height, drawn.borderRadius]).toEqual(panel);
+    const computed = standardModalSizes(room).panel;
+    expect([computed.width, computed.height, computed.borderRadius]).toEqual(panel);
   },
 );
 
-function draw(props: Partial<StandardModalProps>, isTopLayer = true) {
+function renderModal(props: Partial<StandardModalProps>, isTopLayer = true) {
   const close = vi.fn();
   render(
     <ModalLayerActiveContext value={isTopLayer}>
@@ -35,7 +35,7 @@ function draw(props: Partial<StandardModalProps>, isTopLayer = true) {
   );
   return {
     close,
-    /** Every way out that the frame offers, tried once. */
+    /** Tries the backdrop and Escape, and returns how many of them closed the modal. */
     tryToLeave() {
       fireEvent.click(screen.getByTestId("modal-backdrop"));
       fireEvent.keyDown(document.body, { key: "Escape" });
@@ -52,12 +52,12 @@ test.each([
   [{ closeOnBackdrop: false }, 1],
   [{ dismissible: false }, 0],
   [{ busy: true }, 0],
-])("a modal with %j has %i ways out beside its buttons", (props, ways) => {
-  expect(draw(props).tryToLeave()).toBe(ways);
+])("a modal with %j has %i ways to close besides its buttons", (props, ways) => {
+  expect(renderModal(props).tryToLeave()).toBe(ways);
 });
 
-test("beneath another layer a modal cannot be closed and is not read", () => {
-  expect(draw({}, false).tryToLeave()).toBe(0);
+test("beneath another layer a modal cannot be closed and is hidden from screen readers", () => {
+  expect(renderModal({}, false).tryToLeave()).toBe(0);
   expect(screen.queryByRole("dialog")).toBeNull();
 });
 
@@ -72,13 +72,13 @@ test.each([
   [{ primary, headerless: true }, ["Cancel", "Save"]],
   [{ primary, footer: <Text>Own</Text> }, ["Close Rename"]],
 ])("buttons of case %#", (props, labels) => {
-  draw(props);
+  renderModal(props);
   expect(buttons()).toEqual(labels);
 });
 
-test("the cancel button closes, or does what it is told instead", () => {
+test("the cancel button closes the modal, or calls onCancel instead", () => {
   const cancel = vi.fn();
-  const { close } = draw({ primary, dismissible: false, onCancel: cancel });
+  const { close } = renderModal({ primary, dismissible: false, onCancel: cancel });
   fireEvent.click(screen.getByTestId("modal-cancel"));
   expect([cancel.mock.calls.length, close.mock.calls.length]).toEqual([1, 0]);
 });
@@ -87,26 +87,26 @@ test.each([
   ["longer", 300, "Terms"],
   ["shorter", 50, ""],
 ])(
-  "the keyboard reaches a text to scroll it when it is %s than its room",
+  "text is a Tab stop only if it needs scrolling: %s than its container",
   async (_, height, stop) => {
-    // The text is in a room that is 100 high and scrolls.
+    vi.useFakeTimers();
+    // The text is in a scroll view that is 100 high.
     layOut((element) => (getComputedStyle(element).overflowY === "auto" ? 100 : height));
-    draw({ children: <Text>Terms</Text> });
-    // Heights are told in several steps.
-    await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
-    await waitFor(() => {
-      const close = screen.getByRole("button", { name: "Close Rename" });
-      close.focus();
-      fireEvent.keyDown(close, { key: "Tab", shiftKey: true });
-      expect(document.activeElement?.textContent).toBe(stop);
-    });
+    renderModal({ children: <Text>Terms</Text> });
+    // The heights are reported in several steps.
+    await act(() => vi.runAllTimersAsync());
+    vi.useRealTimers();
+    const close = screen.getByRole("button", { name: "Close Rename" });
+    close.focus();
+    fireEvent.keyDown(close, { key: "Tab", shiftKey: true });
+    expect(document.activeElement?.textContent).toBe(stop);
     vi.restoreAllMocks();
     vi.unstubAllGlobals();
   },
 );
 
-test("a modal is a named dialog that tells whether it is busy", () => {
-  draw({ busy: false });
+test("a modal is a named dialog that reports whether it is busy", () => {
+  renderModal({ busy: false });
   const dialog = screen.getByRole("dialog", { name: "Rename" });
   expect(dialog).toBe(screen.getByTestId("modal"));
   expect(dialog.getAttribute("aria-modal")).toBe("true");

@@ -26,17 +26,17 @@ export interface StandardModalProps extends Omit<StandardModalFrameProps, "heade
   readonly subtitle?: string;
   readonly headerless?: boolean;
   readonly headerTestID?: string;
-  /** Markers on the header's box, for browsers. */
+  /** Data attributes for the header, in browsers. */
   readonly headerDataSet?: Readonly<Record<string, string>>;
-  /** What the cancel button does in place of closing. */
+  /** Called by the cancel button instead of `onClose`. */
   readonly onCancel?: () => void;
   readonly primary?: StandardModalPrimaryAction;
   readonly cancelLabel?: string;
-  /** Stands at the start of the footer's row. */
+  /** Rendered at the start of the footer's row. */
   readonly footerStart?: ReactNode;
 }
 
-/** The titled modal. While it is busy nothing closes it. */
+/** A modal with a title. It cannot be closed while busy. */
 export function StandardModal({
   title,
   titleNote,
@@ -114,7 +114,7 @@ export interface DialogProps {
   readonly description?: string;
   readonly children?: ReactNode;
   readonly onClose?: () => void;
-  /** The confirm button stands there only with both. */
+  /** The confirm button renders only if both this and `onConfirm` are given. */
   readonly confirmLabel?: string;
   readonly onConfirm?: () => void;
   readonly busy?: boolean;
@@ -122,7 +122,7 @@ export interface DialogProps {
   readonly testID?: string;
 }
 
-/** The short form for confirmations. */
+/** A simplified `StandardModal` for confirmations. */
 export function Dialog({
   description,
   confirmLabel,

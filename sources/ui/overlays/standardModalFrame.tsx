@@ -34,7 +34,7 @@ import { useWindowInsets } from "./windowInsets";
 
 export const STANDARD_MODAL_WIDTH = { sm: 480, md: 560, lg: 720, xl: 1100 } as const;
 
-/** A narrower window shows the panel as a sheet over all of it. */
+/** In a narrower window the panel is a full-screen sheet. */
 const COMPACT_BELOW = 720;
 
 /** False while a host with several modal layers shows another one above this. */
@@ -42,7 +42,7 @@ export const ModalLayerActiveContext = createContext(true);
 
 export interface StandardModalFrameProps {
   readonly visible: boolean;
-  /** Asked by the back button, Escape and the backdrop. The frame never closes itself. */
+  /** Called on the back button, Escape and a backdrop press. The frame never closes itself. */
   readonly onClose?: () => void;
   readonly title?: string;
   readonly size?: keyof typeof STANDARD_MODAL_WIDTH;
@@ -52,9 +52,9 @@ export interface StandardModalFrameProps {
   readonly footer?: ReactNode;
   readonly children?: ReactNode;
   readonly scroll?: boolean;
-  /** Text in the panel can always be selected, since nothing around it takes presses. */
+  /** Has no effect: text in the panel is always selectable, as no pressable wraps it. */
   readonly nativeTextSelection?: boolean;
-  /** Takes the greatest height at once. */
+  /** Always use the maximum height. */
   readonly fill?: boolean;
   /** 0 gives the content the whole panel; any other number the standard spacing. */
   readonly contentPadding?: number;
@@ -69,7 +69,7 @@ export interface StandardModalFrameProps {
   readonly panelRef?: Ref<View>;
 }
 
-/** The window of every standard modal. */
+/** The backdrop, panel and sizing shared by all standard modals. */
 export function StandardModalFrame({
   visible,
   onClose,
@@ -107,7 +107,7 @@ export function StandardModalFrame({
   useDialogFocusBoundary({ visible, active: isTopLayer, panel, dismiss: close });
 
   const [measuredHeight, setMeasuredHeight] = useState<number | null>(null);
-  // The next opening starts from the window again, which may have changed meanwhile.
+  // Forget the measurement on close, because the window may change before the next opening.
   if (!visible && measuredHeight !== null) setMeasuredHeight(null);
   const available = measuredHeight ?? Math.max(0, window.height - insets.top - insets.bottom);
   const sizes = standardModalSizes({
@@ -227,7 +227,9 @@ function PanelParts({
   );
 }
 
-/** Content that is higher than its room is a stop for Tab: it may hold no control that would scroll it. */
+/**
+ * Overflowing content is a Tab stop, so that the keyboard can scroll it even if it has no controls.
+ */
 function PanelScroll({
   style,
   spacing,
@@ -304,7 +306,7 @@ const styles = StyleSheet.create({
   backdrop: { cursor: "auto" },
   panel: { ...panelFocusStyle, overflow: "hidden" },
   part: { flexShrink: 0 },
-  // The panel clips what lies outside.
+  // Inset the focus ring, which the panel would clip.
   scroll: { outlineOffset: -2 },
   spacedContent: {
     paddingVertical: FORM_METRICS.insetTop,

@@ -10,7 +10,7 @@ export interface WindowInsets {
 
 const NO_INSETS: WindowInsets = { top: 0, right: 0, bottom: 0, left: 0 };
 
-/** What the system's bars and cut-outs cover of the window; nothing where nobody measures it. */
+/** The safe area insets (system bars and cut-outs); all zero without a safe area provider. */
 export function useWindowInsets(): WindowInsets {
   return useContext(SafeAreaInsetsContext) ?? NO_INSETS;
 }

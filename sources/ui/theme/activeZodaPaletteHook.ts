@@ -1,7 +1,10 @@
 import { useSyncExternalStore } from "react";
 import { getActiveZodaPalette, subscribeZodaTheme } from "./zodaTheme";
 
-/** For a component that reads `ZODA_THEME` while drawing: draws it again when the palette changes. */
+/**
+ * Re-renders the component when the palette changes. Call it if you read `ZODA_THEME` during
+ * render.
+ */
 export function useActiveZodaPalette(): void {
   useSyncExternalStore(subscribeZodaTheme, getActiveZodaPalette, getActiveZodaPalette);
 }

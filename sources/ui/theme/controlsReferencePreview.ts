@@ -34,7 +34,7 @@ export interface PreviewAddress {
   readonly search: string;
 }
 
-/** Exact throughout: a misspelt address shows the ordinary page, never half a preview. */
+/** Parses strictly: a misspelt URL shows the ordinary page, never a partial preview. */
 export function parseControlsReferencePreview(
   address: PreviewAddress,
 ): ControlsReferencePreview | null {

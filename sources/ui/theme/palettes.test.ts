@@ -26,7 +26,7 @@ function differences(a: ZodaPalette, b: ZodaPalette): [number, number] {
   ];
 }
 
-test("the palettes share their keys and differ where theme, accent and variant say", () => {
+test("the palettes share their keys and differ only by theme, accent and variant", () => {
   const { zoda, suite } = PALETTES;
   for (const { name, palette } of palettes) {
     expect(Object.keys(palette), name).toEqual(Object.keys(zoda.yellow.dark));

@@ -3,7 +3,7 @@ export type ZodaAccentName = "yellow" | "blue";
 /** Other subsystems choose typography by it. */
 export type ZodaPaletteVariant = "zoda" | "suite";
 
-/** What modals and forms draw with, in place of the palette's own colours. */
+/** The colours that modals and forms use instead of the palette's own. */
 const darkModal = {
   page: "#121213",
   background: "#19191A",
@@ -116,7 +116,7 @@ const dark = {
 export type ZodaModalPalette = Readonly<typeof darkModal>;
 export type ZodaPalette = Readonly<typeof dark>;
 
-/** Warm greys. Every text level is readable on the surfaces it stands on. */
+/** Warm greys. Every text level is readable on the surfaces where it is used. */
 const light: ZodaPalette = {
   ...dark,
   background: "#F6F6F3",
@@ -307,7 +307,7 @@ function blueLight(palette: ZodaPalette): ZodaPalette {
 
 const suiteDark: ZodaPalette = { ...dark, paletteVariant: "suite" };
 
-/** All eight, built once; whoever reads one shares it. */
+/** All eight palettes, built once and shared. */
 export const PALETTES: Readonly<
   Record<ZodaPaletteVariant, Record<ZodaAccentName, Record<ZodaThemeName, ZodaPalette>>>
 > = {

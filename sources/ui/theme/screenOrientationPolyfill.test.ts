@@ -7,7 +7,7 @@ interface PageScreen {
   orientation?: { readonly type: string; readonly angle?: number };
 }
 
-test("a screen without an orientation tells it from the page, as it is at each reading", () => {
+test("a missing orientation is derived from the window on each read", () => {
   const page = { screen: {} as PageScreen, innerWidth: 400, innerHeight: 800, orientation: null };
   vi.stubGlobal("window", page);
   installScreenOrientationPolyfill();
@@ -21,7 +21,7 @@ test("a screen without an orientation tells it from the page, as it is at each r
   expect(read({ orientation: -90 })).toEqual(["landscape-primary", -90]);
 });
 
-test("a screen's own orientation stays, and a phone has no screen to mend", () => {
+test("an existing orientation is kept, and nothing happens on the phone", () => {
   const own = { type: "landscape-secondary" };
   const screen: PageScreen = { orientation: own };
   vi.stubGlobal("window", { screen });

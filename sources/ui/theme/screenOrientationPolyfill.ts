@@ -1,14 +1,14 @@
 interface PageWindow {
   readonly screen?: { orientation?: { readonly type?: unknown } };
-  /** The angle of browsers without an orientation object. */
+  /** The legacy angle, in browsers without `screen.orientation`. */
   readonly orientation?: unknown;
   readonly innerWidth: number;
   readonly innerHeight: number;
 }
 
 /**
- * Some web views have a screen without an orientation object, which libraries read unasked. On the phone
- * the window has no screen and nothing happens.
+ * Some web views lack `screen.orientation`, which libraries read without checking. Does nothing on
+ * the phone, which has no `window.screen`.
  */
 export function installScreenOrientationPolyfill(): void {
   const page = (globalThis as { window?: PageWindow }).window;
@@ -45,7 +45,7 @@ export function installScreenOrientationPolyfill(): void {
     try {
       screen.orientation = orientation;
     } catch {
-      // The screen is sealed; whoever reads the orientation finds what the browser has.
+      // The screen object is sealed, so leave it as it is.
     }
   }
 }

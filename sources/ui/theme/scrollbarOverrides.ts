@@ -10,5 +10,5 @@ const thumb = scrollbarThumb("var(--zanvo-text, #ECECEC)");
 export const SCROLLBAR_THUMB_COLOR = thumb.rest;
 export const SCROLLBAR_THUMB_HOVER_COLOR = thumb.hover;
 
-/** The page keeps the platform's own scroll bars; layouts call this where they would be replaced. */
+/** A no-op that layouts call: this client keeps the platform's own scroll bars. */
 export function installZodaScrollbarOverrides(): void {}

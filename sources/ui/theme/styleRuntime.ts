@@ -2,8 +2,9 @@ import { createStore } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 
 /**
- * The client's themed styles: themes by name, one of them current. It is configured once at the start;
- * the palettes in `zodaTheme` choose for themselves, and `zodaThemePreference` keeps both in step.
+ * The style runtime: named themes, one of which is current, configured once at start-up.
+ * `zodaTheme` tracks its active palette separately, and `zodaThemePreference` keeps the two in
+ * sync.
  */
 export interface StyleRuntimeTheme {
   readonly colors: {
@@ -52,7 +53,7 @@ export function switchStyleRuntimeTheme(name: string): void {
   current.set(name);
 }
 
-/** The current theme; the component draws again when it changes. */
+/** The current theme. Re-renders the component when it changes. */
 export function useStyleRuntimeTheme(): StyleRuntimeTheme | null {
   const name = useStore(current);
   return (name !== null && configuration?.themes[name]) || null;

@@ -1,4 +1,6 @@
-/** Loaded for its effect, once, before the first screen is made. */
+/**
+ * Configures the style runtime as a side effect. Import it once, before the first screen renders.
+ */
 import "./screenOrientationPolyfill";
 import { installFontPresetRuntime } from "@zanvo/zoda/settings/appearanceSettings";
 import { configureStyleRuntime, type StyleRuntimeTheme } from "./styleRuntime";
@@ -39,6 +41,6 @@ if (pageDocument()) {
     installZodaThemeRootStylesheet(THEMES.dark);
     installFontPresetRuntime();
   } catch {
-    // The client's own views bring their colours along.
+    // Safe to ignore: the client's own views set their colours themselves.
   }
 }

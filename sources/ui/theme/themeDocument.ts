@@ -1,6 +1,6 @@
 import { DARK_THEME, type ZodaPalette } from "./palettes";
 
-/** The look of the page around the client's own views. Everything here rests where no document exists. */
+/** Applies the theme to the web page around the client's views. Does nothing without a document. */
 
 export const ZODA_UI_FONT_SIZE_PX = 14;
 export const ZODA_UI_FONT_STACK = '"Zanvo Reference Inter", Inter, "Segoe UI", Arial, sans-serif';
@@ -60,7 +60,7 @@ export function zodaThemeCssVars(palette: ZodaPalette): Record<`--${string}`, st
   };
 }
 
-/** A palette that lacks a colour gets the dark one. */
+/** Colours missing from the palette fall back to the dark theme's. */
 export function applyZodaThemeCssVars(
   element: { readonly style?: Partial<Pick<CSSStyleDeclaration, "setProperty">> },
   palette: Partial<ZodaPalette>,
@@ -96,7 +96,7 @@ export function installZodaThemeRootStylesheet(palette: ZodaPalette = DARK_THEME
   if (!page) return;
   styleElement(page, ROOT_STYLE_ID).textContent = zodaThemeRootStylesheet(palette);
   const faces = styleElement(page, FONT_FACES_ID);
-  // Writing the same faces again would make the browser load the files anew.
+  // Rewriting the same faces would make the browser reload the font files.
   if (faces.textContent !== ZODA_UI_FONT_FACES) faces.textContent = ZODA_UI_FONT_FACES;
 }
 

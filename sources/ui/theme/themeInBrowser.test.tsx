@@ -70,7 +70,7 @@ test("a preview address forces theme and accent and stores neither", async () =>
   expect(localStorage.getItem("zanvo-zoda.accent")).toBeNull();
 });
 
-test("an accent is stored even when it stays, unless told otherwise", async () => {
+test("an accent is stored even if unchanged, unless persist is false", async () => {
   const page = await startPage();
   page.setActiveZodaAccentName("blue", { persist: false });
   expect(localStorage.getItem("zanvo-zoda.accent")).toBeNull();
@@ -79,7 +79,7 @@ test("an accent is stored even when it stays, unless told otherwise", async () =
   expect(localStorage.getItem("zanvo-zoda.accent")).toBe("blue");
 });
 
-test("storage that refuses costs nothing but the memory of the choice", async () => {
+test("a storage failure only means that the choice is not remembered", async () => {
   const page = await startPage();
   const refuse = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
     throw new Error("The quota is used up.");
@@ -97,15 +97,15 @@ test("new page fonts keep the palette that was written last", async () => {
   expect(rootStyles()).toContain("--zanvo-bg:#F6F6F3");
 });
 
-test("a component draws again for the changes that its hook follows", async () => {
+test("a component re-renders for the changes that its hook subscribes to", async () => {
   const page = await startPage();
   const { useActiveZodaAccent, useActiveZodaTheme, useZodaTheme } = await import(
     "./zodaThemeHooks"
   );
-  const draws = { palette: 0, theme: 0, accent: 0 };
-  const follow = (name: keyof typeof draws, hook: () => unknown) =>
+  const renders = { palette: 0, theme: 0, accent: 0 };
+  const follow = (name: keyof typeof renders, hook: () => unknown) =>
     renderHook(() => {
-      draws[name] += 1;
+      renders[name] += 1;
       return hook();
     });
   const { result } = follow("palette", useZodaTheme);
@@ -113,10 +113,10 @@ test("a component draws again for the changes that its hook follows", async () =
   follow("accent", useActiveZodaAccent);
 
   act(() => page.setActiveZodaAccentName("blue"));
-  expect(draws).toEqual({ palette: 2, theme: 2, accent: 2 });
+  expect(renders).toEqual({ palette: 2, theme: 2, accent: 2 });
   act(() => page.setActiveZodaTheme("light"));
-  expect(draws).toEqual({ palette: 3, theme: 3, accent: 2 });
+  expect(renders).toEqual({ palette: 3, theme: 3, accent: 2 });
   expect(result.current).toBe(page.THEMES.light);
   act(() => page.switchStyleRuntimeTheme("light"));
-  expect(draws).toEqual({ palette: 4, theme: 3, accent: 2 });
+  expect(renders).toEqual({ palette: 4, theme: 3, accent: 2 });
 });

@@ -1,6 +1,6 @@
 import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
 
-/** The look must come up without its stored preferences too, so a store that fails counts as an empty one. */
+/** Treats a storage failure as a missing value, so that the theme always loads. */
 export function readThemeSetting(key: string): string | null {
   try {
     return localStringStorage()?.getItem(key) ?? null;
@@ -13,6 +13,6 @@ export function writeThemeSetting(key: string, value: string): void {
   try {
     localStringStorage()?.setItem(key, value);
   } catch {
-    // The choice holds until the page closes.
+    // The choice still applies until the page closes.
   }
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
-// The choice of palette belongs to the module, so every test loads it afresh.
+// The active palette is module state, so every test imports the module afresh.
 let theme: typeof import("./zodaTheme");
 
 beforeEach(async () => {
@@ -13,7 +13,7 @@ test("without storage the dark, yellow, code palette is active", () => {
   expect(theme.ZODA_THEME.background).toBe("#171718");
 });
 
-test("the live view answers, lists and copies as the active palette", () => {
+test("the live view reads, enumerates and spreads like the active palette", () => {
   theme.setActiveZodaTheme("light");
   expect(theme.ZODA_THEME.background).toBe("#F6F6F3");
   expect({ ...theme.ZODA_THEME }).toEqual(theme.LIGHT_THEME);
@@ -25,44 +25,44 @@ test("the live view answers, lists and copies as the active palette", () => {
   expect(theme.ZODA_CHROME.divider).toBe(theme.LIGHT_THEME.border);
 });
 
-test("listeners hear each change once, in order, whatever another one does", () => {
-  const heard: string[] = [];
+test("listeners are notified once per change, in order, whatever another listener does", () => {
+  const calls: string[] = [];
   const first = (): void => {
-    heard.push(`first ${theme.getActiveZodaThemeName()}`);
+    calls.push(`first ${theme.getActiveZodaThemeName()}`);
   };
   theme.subscribeZodaTheme(first);
   theme.subscribeZodaTheme(first);
   theme.subscribeZodaTheme(() => {
     throw new Error("a broken screen");
   });
-  const stop = theme.subscribeZodaTheme(() => heard.push("last"));
+  const stop = theme.subscribeZodaTheme(() => calls.push("last"));
 
   theme.setActiveZodaTheme("dark");
   theme.setActiveZodaTheme("light");
   theme.setActiveZodaTheme("light");
-  expect(heard).toEqual(["first light", "last"]);
+  expect(calls).toEqual(["first light", "last"]);
 
   stop();
   stop();
   theme.setActiveZodaTheme("LIGHT" as "light");
-  expect(heard).toEqual(["first light", "last", "first dark"]);
+  expect(calls).toEqual(["first light", "last", "first dark"]);
 });
 
 test("a primed variant is announced when it is set", () => {
-  const hear = vi.fn();
-  theme.subscribeZodaTheme(hear);
+  const listener = vi.fn();
+  theme.subscribeZodaTheme(listener);
   theme.primeZodaPaletteVariant("suite");
   expect(theme.ZODA_THEME.paletteVariant).toBe("suite");
-  expect(hear).not.toHaveBeenCalled();
+  expect(listener).not.toHaveBeenCalled();
   theme.setActiveZodaPaletteVariant("suite");
   theme.setActiveZodaPaletteVariant("suite");
-  expect(hear).toHaveBeenCalledTimes(1);
+  expect(listener).toHaveBeenCalledTimes(1);
   theme.primeZodaPaletteVariant("zoda");
   theme.setActiveZodaPaletteVariant("suite");
-  expect(hear).toHaveBeenCalledTimes(1);
+  expect(listener).toHaveBeenCalledTimes(1);
 });
 
-test("both themes follow the accent of the moment", () => {
+test("both themes follow the current accent", () => {
   const yellow = theme.THEMES.light;
   theme.setActiveZodaAccentName("blue");
   expect(theme.THEMES.light).not.toBe(yellow);

@@ -1,6 +1,6 @@
 /**
- * The colours of every screen: eight fixed palettes, the choice among them, and `ZODA_THEME`, which
- * always answers with the chosen one. A colour copied out of it stays as it was read.
+ * The app's colours: eight fixed palettes, the choice among them, and `ZODA_THEME`, a live view of
+ * the active one. A colour copied out of it does not update.
  */
 import {
   PALETTES,
@@ -79,7 +79,7 @@ export const ZODA_THEME: ZodaPalette = new Proxy({} as ZodaPalette, {
     Reflect.getOwnPropertyDescriptor(getActiveZodaPalette(), key),
 });
 
-/** Both themes in the accent and variant of the moment. */
+/** Both themes in the current accent and variant. */
 export const THEMES: Readonly<Record<ZodaThemeName, ZodaPalette>> = {
   get light() {
     return getZodaTheme("light");
@@ -112,7 +112,7 @@ const CHROME_COLORS = {
   dividerStrong: "borderStrong",
 } as const;
 
-/** The active palette by the roles of the window's chrome. */
+/** A live view of the active palette, keyed by the roles of the window chrome. */
 export const ZODA_CHROME = Object.defineProperties(
   {},
   Object.fromEntries(
@@ -125,7 +125,7 @@ export const ZODA_CHROME = Object.defineProperties(
 
 const listeners = new Set<() => void>();
 
-/** A listener counts once, however often it subscribes. */
+/** Subscribing the same listener twice registers it only once. */
 export function subscribeZodaTheme(listener: () => void): () => void {
   listeners.add(listener);
   return () => {
@@ -138,7 +138,7 @@ function announce(): void {
     try {
       listener();
     } catch {
-      // One broken screen must not keep the others from following the theme.
+      // A throwing listener must not stop the others from being notified.
     }
   }
 }
@@ -164,7 +164,7 @@ export function setActiveZodaAccentName(
   announce();
 }
 
-/** Chooses the variant before anything draws: nobody is told. */
+/** Sets the variant before the first render, without notifying listeners. */
 export function primeZodaPaletteVariant(variant: ZodaPaletteVariant): void {
   activeVariant = normalizeVariant(variant);
 }

@@ -16,13 +16,13 @@ function useThemeSnapshot<Value>(read: () => Value): Value {
   return useSyncExternalStore(subscribeZodaTheme, read, read);
 }
 
-/** The active palette, for whatever a component draws itself. */
+/** The active palette. Re-renders the component when it changes. */
 export function useZodaTheme(): ZodaPalette {
   useStyleRuntimeTheme();
   return useThemeSnapshot(getActiveZodaPalette);
 }
 
-/** Draws again on every change of the palette, not of the theme's name alone. */
+/** Re-renders on every palette change, not only when the theme's name changes. */
 export function useActiveZodaTheme(): ZodaThemeName {
   useThemeSnapshot(getActiveZodaPalette);
   return useThemeSnapshot(getActiveZodaThemeName);
@@ -32,7 +32,7 @@ export function useActiveZodaAccent(): ZodaAccentName {
   return useThemeSnapshot(getActiveZodaAccentName);
 }
 
-/** What the agent chat interface draws with: the active palette, whatever theme is named. */
+/** The agent chat UI's theme. Its colours come from the active palette, whatever `name` is. */
 export function buildAgentUiZodaTheme(name: ZodaThemeName) {
   const palette = ZODA_THEME;
   return {

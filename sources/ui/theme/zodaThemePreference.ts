@@ -23,8 +23,8 @@ export function loadThemePref(): ZodaThemeName {
 }
 
 /**
- * For the client's entry, once `styleRuntimeSetup` is loaded: the runtime starts dark whatever is
- * stored, and this brings it, the palette and the page to the theme to start with.
+ * Applies the initial theme to the style runtime (which always starts dark), the palette and the
+ * page. Call it from the entry point, after importing `styleRuntimeSetup`.
  */
 export function startWithThemePref(): ZodaThemeName {
   const preview = currentControlsReferencePreview();
@@ -53,7 +53,7 @@ function showTheme(theme: ZodaThemeName): void {
   try {
     if (styleRuntimeThemeName() !== theme) switchStyleRuntimeTheme(theme);
   } catch {
-    // Without its set-up the runtime draws nothing that could be in the wrong theme.
+    // The runtime is not configured, so it has nothing to switch.
   }
 }
 
@@ -71,6 +71,6 @@ export function applyDocumentThemeSurface(name: ZodaThemeName): void {
     root.classList.add(theme);
     installZodaScrollbarOverrides();
   } catch {
-    // The client's own views bring their colours along.
+    // Safe to ignore: the client's own views set their colours themselves.
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Colours that stay the same in every theme. Marks, avatars and project folders pick from the lists by
- * index, so the order of a list is part of what people see: never sort one or insert into it.
+ * Colours that are the same in every theme. Marks, avatars and project folders pick from these
+ * lists by index, so never sort a list or insert into it: users would see their colours change.
  */
 
 export const GITLAB_BRAND = "#e24329";
@@ -168,7 +168,7 @@ export const MOBILE_HEADER_GLASS = {
 export const SCROLLBAR_THUMB = "#181a1d";
 export const WORDMARK_ZODA_COLOR = "#94A3B8";
 
-/** What fills a model's context. */
+/** The categories of a model's context usage. */
 export const CONTEXT_CATEGORY_COLORS = {
   system: "#8A9099",
   tools: "#2DD4BF",
@@ -188,7 +188,7 @@ export const TODO_DONE_TINT = "rgba(74, 222, 128, 0.15)";
 export const AGENT_AVATAR_BACKING = "#141414";
 export const PERSON_AVATAR = { disc: "#141414", ink: "#FFFFFF" } as const;
 
-/** Takes "#" and six digits; a colour in any other notation comes back as it is. */
+/** Takes a "#RRGGBB" colour; any other notation is returned unchanged. */
 export function withAlpha(color: string, alpha: number): string {
   const digits = color.replace("#", "");
   if (digits.length !== 6) return color;

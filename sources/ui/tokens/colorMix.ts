@@ -1,4 +1,4 @@
-/** The colour at the fraction `t` (0 to 1) of the way between two colours of "#" and six digits. */
+/** Interpolates between two "#RRGGBB" colours; `t` runs from 0 to 1. */
 export function mixHex(from: string, to: string, t: number): string {
   const mixed = [1, 3, 5].map((start) => {
     const a = Number.parseInt(from.slice(start, start + 2), 16);

@@ -2,9 +2,8 @@ import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { hasCoarsePointer, type Size, screenSize } from "@zanvo/zoda/platform/windowSize";
 
 /**
- * Controls are laid out for a desktop pointer and grow on phones. The device is looked at once, when
- * this module loads, so that every size stays plain arithmetic: turning or splitting the screen changes
- * nothing.
+ * Controls are sized for a desktop pointer and grow on phones. The device is detected once, on
+ * import, so that sizes are plain constants; rotating or splitting the screen does not change them.
  */
 
 /** A screen whose shorter side is below this is a phone's. */
@@ -45,7 +44,7 @@ export function touchHeight(height: number, minimum = 48): number {
   return PHONE_DENSITY ? Math.max(height, minimum) : height;
 }
 
-/** How far touches may miss a control of this edge, so that on phones its target is large enough. */
+/** The hit slop that gives a control of this size a large enough touch target on phones. */
 export function touchHitSlop(size: number, slop?: number): number | undefined {
   if (!PHONE_DENSITY) return slop;
   const needed = Math.ceil(Math.max(0, TOUCH_TARGET - size) / 2);

@@ -19,7 +19,7 @@ async function tokensOn(device: "phone" | "desktop") {
   };
 }
 
-test("a touched screen with a short side under 600 is a phone", async () => {
+test("a touch screen with a short side under 600 is a phone", async () => {
   const { detectPhoneDensity } = await tokensOn("desktop");
   const cases: [string, { width: number; height: number } | null, boolean, boolean][] = [
     ["android", { width: 1000, height: 599 }, false, true],

@@ -1,4 +1,4 @@
-/** What the bundler makes of an imported font: a number on the phone, an address in the browser. */
+/** The bundler turns an imported font into an asset id on the phone and a URL in the browser. */
 declare module "*.ttf" {
   const file: string | number;
   export default file;

@@ -3,7 +3,7 @@ import { ZODA_THEME } from "../../theme/zodaTheme";
 import { CONTROL_RADIUS } from "../../tokens/kitMetrics";
 import { Typography } from "../../tokens/typeScale";
 
-/** For screens that draw action buttons of their own. */
+/** Metrics for screens that render their own action buttons. */
 
 export const ACTION_BUTTON = {
   minHeight: 36,
@@ -38,7 +38,7 @@ export interface ActionButtonColors {
   readonly border: string;
 }
 
-/** Active is hovered or pressed. */
+/** `active` means hovered or pressed. */
 export function actionButtonColors(
   variant: ActionButtonVariant,
   disabled = false,

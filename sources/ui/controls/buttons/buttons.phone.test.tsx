@@ -4,7 +4,7 @@ import { FormControl, FormHeader } from "../../forms/formSurface";
 import { ControlIcon, ControlText } from "../text/controlText";
 import { ControlButton, ControlIconButton } from "./buttons";
 
-// The device is looked at once, when the tokens load.
+// The tokens detect the device once, on import, so fake a phone before that.
 vi.hoisted(() => {
   Object.assign(globalThis, { matchMedia: () => ({ matches: true, addEventListener() {} }) });
   Object.defineProperties(window.screen, { width: { value: 390 }, height: { value: 844 } });

@@ -28,15 +28,15 @@ test.each([
 
 type ButtonProps = ComponentProps<typeof ControlButton>;
 
-function drawButton(props: Partial<ButtonProps>) {
+function renderButton(props: Partial<ButtonProps>) {
   render(<ControlButton label="Save" {...props} />);
   const button = screen.getByRole("button", { name: props.accessibilityLabel ?? "Save" });
   return { button, style: getComputedStyle(button) };
 }
 
-test("a busy button refuses presses, says so and keeps its width", () => {
+test("a busy button ignores presses, reports that it is busy and keeps its width", () => {
   const press = vi.fn();
-  const { button, style } = drawButton({ loading: true, variant: "primary", onPress: press });
+  const { button, style } = renderButton({ loading: true, variant: "primary", onPress: press });
   fireEvent.click(button);
   expect(press).not.toHaveBeenCalled();
   expect(button.getAttribute("aria-busy")).toBe("true");
@@ -54,18 +54,22 @@ test.each([
   ["danger", "500"],
   [undefined, "500"],
 ] as const)("the label of a %s button has the weight %s", (variant, weight) => {
-  drawButton({ variant });
+  renderButton({ variant });
   expect(getComputedStyle(screen.getByText("Save")).fontWeight).toBe(weight);
 });
 
-test("of a caller's metrics only the least height counts", () => {
+test("a caller's style can set the minimum height, but no other metric", () => {
   const style = { height: 99, backgroundColor: "red", marginTop: 3, minHeight: 60 };
-  const drawn = drawButton({ style }).style;
-  expect([drawn.height, drawn.marginTop, drawn.minHeight]).toEqual(["36px", "3px", "60px"]);
-  expect(drawn.backgroundColor).not.toBe("red");
+  const rendered = renderButton({ style }).style;
+  expect([rendered.height, rendered.marginTop, rendered.minHeight]).toEqual([
+    "36px",
+    "3px",
+    "60px",
+  ]);
+  expect(rendered.backgroundColor).not.toBe("red");
 });
 
-test("regions restyle the buttons in them", () => {
+test("scopes restyle the buttons inside them", () => {
   const heights = (props: Partial<ButtonProps>) => {
     const { container, unmount } = render(
       <>
@@ -81,12 +85,12 @@ test("regions restyle the buttons in them", () => {
         </FormButtonScope>
       </>,
     );
-    const drawn = [...container.querySelectorAll("button")].map((button) => {
+    const rendered = [...container.querySelectorAll("button")].map((button) => {
       const { height, backgroundColor } = getComputedStyle(button);
       return `${height} ${backgroundColor}`;
     });
     unmount();
-    return drawn;
+    return rendered;
   };
   expect(heights({ size: "lg", variant: "link" })).toEqual([
     "42px rgba(0, 0, 0, 0)",
@@ -96,7 +100,7 @@ test("regions restyle the buttons in them", () => {
   ]);
 });
 
-test("a glyph stands where its name or element was given", () => {
+test("a glyph renders on the side for which its name or element was given", () => {
   const { rerender } = render(
     <ControlButton label="Go" icon="plus" trailingIcon="arrow-right" testID="button" />,
   );
@@ -113,17 +117,17 @@ test("a glyph stands where its name or element was given", () => {
 
 type IconButtonProps = ComponentProps<typeof ControlIconButton>;
 
-/** Fill and glyph colour of a button at rest, and what a browser is told of its state. */
-function drawIconButton(props: IconButtonProps) {
+/** Returns an idle icon button's fill, glyph colour and ARIA state attributes. */
+function renderIconButton(props: IconButtonProps) {
   const { unmount } = render(<ControlIconButton icon="close" {...props} testID="button" />);
   const button = screen.getByTestId("button");
-  const told = ["aria-pressed", "aria-expanded", "aria-busy"].filter(
+  const aria = ["aria-pressed", "aria-expanded", "aria-busy"].filter(
     (name) => button.getAttribute(name) === "true",
   );
   const fill = getComputedStyle(button).backgroundColor;
   const glyph = button.querySelector("svg")?.getAttribute("stroke");
   unmount();
-  return { fill, glyph, told };
+  return { fill, glyph, aria };
 }
 
 test.each([
@@ -149,13 +153,13 @@ test.each([
   [{ busy: true }, "rgba(0, 0, 0, 0)", palette.textSecondary, ["aria-busy"]],
 ] satisfies [IconButtonProps, string, string, string[]][])(
   "a glyph button with %j",
-  (props, fill, glyph, told) => {
-    expect(drawIconButton(props)).toEqual({ fill, glyph, told });
+  (props, fill, glyph, aria) => {
+    expect(renderIconButton(props)).toEqual({ fill, glyph, aria });
   },
 );
 
 test("the glyph of a round stop button stands out from its red fill", () => {
-  expect(drawIconButton({ round: true, variant: "stop" }).glyph).toBe(palette.onStopFill);
+  expect(renderIconButton({ round: true, variant: "stop" }).glyph).toBe(palette.onStopFill);
 });
 
 test("the right mouse button and the Menu key do what a long press does", () => {

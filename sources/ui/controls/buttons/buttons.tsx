@@ -20,7 +20,7 @@ import {
 import { byDensity, touchHitSlop } from "../../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../../tokens/spacingTokens";
 import { CountBadge, type CountBadgeProps } from "../feedback/badges";
-import { ControlPressable, whenMenuAsked } from "../interaction";
+import { ControlPressable, contextMenuHandler } from "../interaction";
 import { useFormButtonScope, useHeaderActionScope, useNoticeAction } from "../styles/controlScopes";
 import {
   ControlIcon,
@@ -57,7 +57,7 @@ export interface ButtonColors {
   readonly fg: string;
 }
 
-/** The colours of every button. Disabled comes before selected, that before hovered and pressed. */
+/** The colours of every button. Precedence: disabled, then selected, then pressed or hovered. */
 export function buttonPalette(
   variant: Variant,
   state: ControlInteractionState,
@@ -117,15 +117,15 @@ export interface ControlButtonProps {
   readonly label: string;
   readonly variant?: ControlButtonVariant;
   readonly size?: "xs" | "sm" | "md" | "lg";
-  /** The names of glyphs before and after the label. */
+  /** Name of the glyph before the label; `trailingIcon` goes after it. */
   readonly icon?: string;
   readonly trailingIcon?: string;
-  /** An element in place of those glyphs. */
+  /** An element to render instead of the glyph. */
   readonly iconContent?: ReactNode;
   readonly iconPosition?: "leading" | "trailing";
   readonly loading?: boolean;
   readonly selected?: boolean;
-  /** The button stands for the page that is shown. */
+  /** Marks the button as representing the current page. */
   readonly current?: boolean;
   readonly disabled?: boolean;
   readonly accessibilityState?: AccessibilityState;
@@ -134,7 +134,7 @@ export interface ControlButtonProps {
   readonly hasPopup?: PopupKind;
   readonly onPress?: (event: GestureResponderEvent) => void;
   readonly testID?: string;
-  /** Places the button; of its metrics only `minHeight` counts. */
+  /** Positions the button. Size and colour properties are ignored, except `minHeight`. */
   readonly style?: StyleProp<ViewStyle>;
 }
 
@@ -163,16 +163,16 @@ export function ControlButton({
   const palette = useButtonPalette();
   const inNotice = useNoticeAction();
   const metrics = useButtonMetrics(inNotice ? "sm" : size);
-  const drawnVariant = inNotice && isQuiet(variant) ? "secondary" : variant;
+  const effectiveVariant = inNotice && isQuiet(variant) ? "secondary" : variant;
   const isDisabled = disabled || accessibilityState.disabled === true;
   const isSelected = selected || current || accessibilityState.selected === true;
   const isStrong =
-    isFilled(drawnVariant) || drawnVariant === "attention" || drawnVariant === "stop";
+    isFilled(effectiveVariant) || effectiveVariant === "attention" || effectiveVariant === "stop";
   const colors = (state: ControlInteractionState): ButtonColors =>
-    buttonPalette(drawnVariant, loading ? AT_REST : state, isSelected, isDisabled, palette);
+    buttonPalette(effectiveVariant, loading ? AT_REST : state, isSelected, isDisabled, palette);
   const minHeight = StyleSheet.flatten(style)?.minHeight;
-  // Without a glyph to replace, the spinner's room comes out of the insets: the button keeps its width and
-  // pushes no neighbour aside.
+  // With no glyph to replace, the spinner takes its space from the padding, so that the button
+  // keeps its width.
   const hasGlyph = Boolean(iconContent || icon || trailingIcon);
   const spinnerFit = loading &&
     !hasGlyph && {
@@ -245,12 +245,12 @@ function useButtonPalette(): ZodaPalette {
 function useButtonMetrics(size: ControlButtonProps["size"] = "md"): ButtonMetrics {
   const inHeader = useHeaderActionScope();
   if (inHeader) return HEADER_ACTION_BUTTON;
-  const drawn = size === "xs" ? "sm" : size;
+  const effectiveSize = size === "xs" ? "sm" : size;
   return {
-    height: BUTTON_HEIGHT[drawn],
-    paddingX: BUTTON_PADDING_X[drawn],
-    radius: BUTTON_RADIUS[drawn],
-    fontSize: BUTTON_FONT_SIZE[drawn],
+    height: BUTTON_HEIGHT[effectiveSize],
+    paddingX: BUTTON_PADDING_X[effectiveSize],
+    radius: BUTTON_RADIUS[effectiveSize],
+    fontSize: BUTTON_FONT_SIZE[effectiveSize],
   };
 }
 
@@ -264,14 +264,14 @@ interface ButtonMetrics {
 export interface ControlIconButtonProps {
   readonly ref?: Ref<View>;
   readonly icon?: string;
-  /** An element in place of the icon, and one in place of both. */
+  /** `iconContent` replaces the icon, and `content` replaces both. */
   readonly iconContent?: ReactNode;
   readonly content?: ReactNode;
   readonly variant?: ControlButtonVariant;
   readonly round?: boolean;
   readonly size?: "sm" | "md";
   readonly selected?: boolean;
-  /** Looks selected as well; once given, it alone is told to assistive technology. */
+  /** Also renders as selected. If given, it overrides `selected` for assistive technology. */
   readonly current?: boolean;
   readonly expanded?: boolean;
   /** False leaves an expanded button in its ordinary colours. */
@@ -284,12 +284,12 @@ export interface ControlIconButtonProps {
   readonly disabled?: boolean;
   readonly countBadge?: Pick<CountBadgeProps, "count" | "tone" | "testID">;
   readonly onPress?: (event: GestureResponderEvent) => void;
-  /** A long press; in a browser also the right button and the Menu key. */
+  /** Called on a long press, and in a browser also on right click and the Menu key. */
   readonly onSecondaryAction?: (event: GestureResponderEvent) => void;
   readonly accessibilityLabel?: string;
   readonly testID?: string;
   readonly title?: string;
-  /** The id of what the button opens, and what kind of thing that is: for browsers. */
+  /** The id of the popup that the button opens (`aria-controls`). Browsers only. */
   readonly controls?: string;
   readonly hasPopup?: PopupKind;
   readonly dataSet?: Readonly<Record<string, string>>;
@@ -333,8 +333,8 @@ export function ControlIconButton({
     if (selectedStyle === "glyph-only" && isSelected && !disabled) {
       return { bg: active ? palette.surface2 : "transparent", fg: palette.accentText };
     }
-    const drawnVariant = variant ?? (round ? "secondary" : "ghost");
-    const rule = buttonPalette(drawnVariant, state, isSelected, disabled, palette);
+    const effectiveVariant = variant ?? (round ? "secondary" : "ghost");
+    const rule = buttonPalette(effectiveVariant, state, isSelected, disabled, palette);
     const isResting = !active && !disabled && !isSelected;
     return isResting && hasQuietGlyph(variant, round)
       ? { bg: rule.bg, fg: palette.textSecondary }
@@ -356,7 +356,8 @@ export function ControlIconButton({
       aria-haspopup={hasPopup}
       aria-controls={controls}
       {...(dataSet && { dataSet })}
-      {...(onSecondaryAction && !isInactive && { onContextMenu: whenMenuAsked(onSecondaryAction) })}
+      {...(onSecondaryAction &&
+        !isInactive && { onContextMenu: contextMenuHandler(onSecondaryAction) })}
       disabled={isInactive}
       hitSlop={touchHitSlop(side)}
       onPress={onPress}
@@ -392,7 +393,7 @@ export function RoundIconButton(props: Omit<ControlIconButtonProps, "round">): R
   return <ControlIconButton {...props} round />;
 }
 
-/** Glyphs on a neutral fill step back until the button is used; on a coloured one they keep its text colour. */
+/** Glyphs on a neutral fill are dimmed while idle; on a coloured fill they keep its text colour. */
 function hasQuietGlyph(variant: Variant, round: boolean): boolean {
   return variant === undefined || isQuiet(variant) || (round && variant === "secondary");
 }

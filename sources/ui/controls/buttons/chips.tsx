@@ -17,7 +17,10 @@ import {
   isActiveState,
 } from "../text/controlText";
 
-/** Small rounded controls for one value among a few. Their caller keeps the selection. */
+/**
+ * Pills and chips: small rounded controls for choosing among a few values. The caller owns the
+ * selection.
+ */
 
 const ICON_TONES = {
   neutral: "textSecondary",
@@ -40,7 +43,7 @@ export interface PillProps {
   readonly accessibilityLabel?: string;
 }
 
-/** Without a press, a selection or a variant it is a tag. */
+/** Renders as a plain tag unless it is pressable, selected, or of the accent or quiet variant. */
 export function Pill(pill: PillProps): ReactElement {
   const palette = useZodaTheme();
   const { label, icon, iconTone, variant, selected = false, disabled = false, onPress } = pill;
@@ -87,7 +90,7 @@ function pillColors({ selected, variant }: PillProps, palette: ZodaPalette) {
 export interface ControlChipProps extends Omit<PillProps, "variant"> {
   /** Shown also when it is zero. */
   readonly count?: number;
-  /** Another word for `selected`. */
+  /** An alias of `selected`. */
   readonly active?: boolean;
 }
 
@@ -145,7 +148,7 @@ function CountedChip({ count, ...chip }: Omit<ControlChipProps, "active">): Reac
   );
 }
 
-/** A button where there is something to press, else a box that says what stands in it. */
+/** A button if `onPress` is given, otherwise a plain labelled view. */
 function ChipBox({
   label,
   accessibilityLabel,

@@ -6,7 +6,7 @@ import { NavigationDisclosure } from "../lists/navigationRows";
 import { HoverReveal, useHoverRevealState } from "./hoverReveal";
 import { PriorityActions } from "./priorityActions";
 
-/** A mouse that comes and goes. */
+/** A fake mouse that tests can connect and disconnect. */
 const mouse = vi.hoisted(() => {
   const listeners = new Set<() => void>();
   const query = {
@@ -39,7 +39,7 @@ function Area() {
 
 const isShown = (id: string) => screen.getByTestId(id).style.opacity === "1";
 
-test("what waits for the pointer shows to it, to the keyboard, and where nothing can hover", () => {
+test("hover-revealed content shows on hover, on focus, and always on devices without hover", () => {
   render(<Area />);
   const area = screen.getByTestId("area");
   expect(isShown("hidden")).toBe(false);
@@ -56,7 +56,7 @@ test("what waits for the pointer shows to it, to the keyboard, and where nothing
   act(() => mouse.plug(true));
 });
 
-test("the chevron apart from its label waits only while the group is open", () => {
+test("a separate chevron is hover-revealed only while the group is open", () => {
   const toggle = vi.fn();
   const group = (open: boolean) => (
     <NavigationDisclosure
@@ -80,7 +80,7 @@ test("the chevron apart from its label waits only while the group is open", () =
   expect(screen.getByRole("button", { name: "Unfold Machines" })).toBeTruthy();
 });
 
-test("in a list card the arrows wait for the pointer over its header, outside they do not", () => {
+test("the arrows appear on header hover inside a list card, and always show outside one", () => {
   const arrows = (
     <PriorityActions label="Build" index={1} count={3} onMoveUp={vi.fn()} onMoveDown={vi.fn()} />
   );

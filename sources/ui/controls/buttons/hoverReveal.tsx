@@ -5,8 +5,8 @@ import { type StyleProp, View, type ViewProps, type ViewStyle } from "react-nati
 import { pointerEventStyles } from "../styles/pointerEventStyles";
 
 /**
- * Controls that wait for the pointer. Hovering is never the only way to anything: where the pointer cannot
- * hover they always show, and elsewhere the keyboard's focus reveals them too.
+ * Controls that appear on hover. Hover is never the only way to reach them: keyboard focus reveals
+ * them too, and on devices without hover they always show.
  */
 
 const hoverQuery =
@@ -17,7 +17,7 @@ function subscribeHover(listener: () => void): () => void {
   return () => hoverQuery?.removeEventListener("change", listener);
 }
 
-/** False on the phone. In a browser it changes when a mouse comes or goes. */
+/** False on the phone. In a browser it updates when a mouse is connected or removed. */
 export function usePointerCanHover(): boolean {
   return useStore({
     getSnapshot: () => hoverQuery?.matches ?? false,
@@ -32,11 +32,11 @@ const NO_HANDLERS: AreaHandlers = {};
 export interface AreaAttention {
   readonly hovered: boolean;
   readonly focused: boolean;
-  /** To be spread onto the area. */
+  /** Spread these onto the area's view. */
   readonly bind: AreaHandlers;
 }
 
-/** Whether the pointer or the focus is in an area. Where the pointer cannot hover, nothing is followed. */
+/** Tracks whether an area is hovered or focused. Both stay false on devices without hover. */
 export function useAreaAttention(): AreaAttention {
   const canHover = usePointerCanHover();
   const [hovered, setHovered] = useState(false);
@@ -61,7 +61,7 @@ export interface HoverRevealState {
   readonly bind: AreaHandlers;
 }
 
-/** For the area whose `HoverReveal` waits for the pointer. */
+/** Tracks the area whose hover or focus reveals a `HoverReveal`. */
 export function useHoverRevealState(): HoverRevealState {
   const { hovered, focused, bind } = useAreaAttention();
   const revealed = hovered || focused;
@@ -76,7 +76,7 @@ export interface HoverRevealProps {
   readonly testID?: string;
 }
 
-/** Keeps the room of its children, also while they are out of sight. */
+/** Hides its children until revealed, but keeps their space in the layout. */
 export function HoverReveal({
   revealed,
   children,

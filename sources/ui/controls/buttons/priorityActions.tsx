@@ -1,3 +1,5 @@
+// Small pieces for list entries: reorder arrows, a text link, a hover surface and an icon well.
+
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { type ReactElement, type ReactNode, useContext } from "react";
 import { type GestureResponderEvent, StyleSheet, Text, View, type ViewProps } from "react-native";
@@ -15,7 +17,7 @@ import { HoverReveal, useAreaAttention } from "./hoverReveal";
 export interface PriorityActionsProps {
   /** The entry's name. */
   readonly label: string;
-  /** The entry's place in its list, from 0. */
+  /** The entry's zero-based position in its list. */
   readonly index: number;
   readonly count: number;
   readonly onMoveUp: () => void;
@@ -23,7 +25,7 @@ export interface PriorityActionsProps {
   readonly disabled?: boolean;
 }
 
-/** Moves an entry up and down. In a list card the arrows wait for the pointer. */
+/** Arrows that move an entry up and down. Inside a list card they appear only on hover or focus. */
 export function PriorityActions({
   label,
   index,
@@ -44,7 +46,7 @@ export function PriorityActions({
         accessibilityLabel={`Move ${label} ${direction}`}
         disabled={disabled || isAtEnd}
         onPress={(event) => {
-          // A row around the arrows must not take the press for its own.
+          // Do not let the press reach an enclosing row.
           event.stopPropagation?.();
           move();
         }}
@@ -55,7 +57,7 @@ export function PriorityActions({
     <View {...bind} style={styles.priority}>
       {arrow("up", index === 0, onMoveUp)}
       <Text
-        // A browser reads a label only where there is a role.
+        // Browsers announce `aria-label` only on an element with a role.
         role={isNativeBuild ? undefined : "img"}
         aria-label={`${label} priority ${place} of ${count}`}
         style={[styles.place, { color: palette.textFaint }]}
@@ -70,7 +72,7 @@ export function PriorityActions({
 export interface TextLinkProps {
   readonly children?: ReactNode;
   readonly onPress: (event: GestureResponderEvent) => void;
-  /** In place of the text, for assistive technology. */
+  /** Read by assistive technology instead of the text. */
   readonly label?: string;
 }
 
@@ -89,7 +91,7 @@ export interface HoverSelectionSurfaceProps extends ViewProps {
   readonly hoverFill?: string;
 }
 
-/** A box whose background says whether it is chosen, or under the pointer. */
+/** A box whose background shows whether it is selected or hovered. */
 export function HoverSelectionSurface({
   selected = false,
   selectedFill,

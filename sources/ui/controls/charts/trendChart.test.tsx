@@ -26,7 +26,7 @@ const series: TrendSeries[] = [
 test.each([
   [50, 0],
   [51, 1],
-])("a chart %d wide has %d drawings", (width, drawings) => {
+])("a chart %d wide renders %d plots", (width, plots) => {
   laidOut(width);
   render(
     <TrendChart
@@ -37,10 +37,10 @@ test.each([
       testID="chart"
     />,
   );
-  expect(screen.getByTestId("chart-plot").querySelectorAll("svg")).toHaveLength(drawings);
+  expect(screen.getByTestId("chart-plot").querySelectorAll("svg")).toHaveLength(plots);
 });
 
-test("the legend says in words what the drawing shows", () => {
+test("the legend describes the data in words", () => {
   render(<TrendChart label="Runs" series={series} ticks={[]} formatValue={String} />);
   const name = "Runs · This week. 3 on Monday. none on Tuesday";
   expect(screen.getByRole("img", { name }).textContent).toBe("This week0");
@@ -64,7 +64,7 @@ test.each([
   expect(screen.getByTestId("report-details").textContent).toBe("Total0");
 });
 
-test("a status stands in place of graph and details", () => {
+test("a status replaces the graph and details", () => {
   const status = "Loading";
   render(<GraphAndDetails title="Activity" status={<Text>{status}</Text>} />);
   expect(screen.getByTestId("report-figure").textContent).toBe("ActivityLoading");

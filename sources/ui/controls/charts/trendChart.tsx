@@ -22,7 +22,7 @@ import {
 export interface TrendPoint {
   /** Null leaves a gap in the line. */
   readonly value: number | null;
-  /** Says the point in words. */
+  /** Describes the point for screen readers. */
   readonly label: string;
 }
 
@@ -39,14 +39,14 @@ export interface TrendSeries {
 export interface TrendChartProps {
   readonly label: string;
   readonly series: readonly TrendSeries[];
-  /** The labels of the horizontal axis; an empty one leaves its position without. */
+  /** The labels of the horizontal axis; an empty string leaves its position unlabelled. */
   readonly ticks: readonly string[];
   readonly formatValue: (value: number) => string;
   readonly height?: number;
   readonly testID?: string;
 }
 
-/** A narrower drawing would be nothing but its labels. */
+/** A narrower plot would have room only for its labels. */
 const LEAST_WIDTH = 50;
 
 export function TrendChart({
@@ -139,7 +139,7 @@ function TrendPlot({
         tick ? (
           <SvgText
             {...text}
-            // biome-ignore lint/suspicious/noArrayIndexKey: a tick is nothing but its place
+            // biome-ignore lint/suspicious/noArrayIndexKey: ticks are positional
             key={index}
             x={scale.x(index)}
             y={size.height - 3}
@@ -182,7 +182,7 @@ function TrendLine({
   );
 }
 
-/** From this width on, a graph's details stand beside it. */
+/** At this width and above, the details are shown beside the graph. */
 export const GRAPH_AND_DETAILS_BREAKPOINT = 620;
 
 export interface GraphDetailRow {
@@ -197,12 +197,12 @@ export interface GraphAndDetailsProps {
   readonly controls?: ReactNode;
   readonly graph?: ReactNode;
   readonly rows?: readonly GraphDetailRow[];
-  /** In place of graph and details, as while they load. */
+  /** Shown instead of the graph and details, for example while they load. */
   readonly status?: ReactNode;
   readonly breakpoint?: number;
 }
 
-/** A figure of a report: a graph and the facts to it. */
+/** A report figure: a graph with a list of related facts. */
 export function GraphAndDetails({
   title,
   subtitle,

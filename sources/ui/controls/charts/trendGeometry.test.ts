@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { type TrendValue, trendGrid, trendPath, trendPoints, trendScale } from "./trendGeometry";
 
-/** 100 to the right and 100 up. */
+/** Gives a plot area of 100 by 100. */
 const size = { width: 150, height: 134 };
 const scaleOf = (values: TrendValue[], ticks = 0) => trendScale([values], ticks, size);
 
@@ -17,7 +17,7 @@ test.each([
   expect(grid.map((row) => String(row.value))).toEqual(rows);
 });
 
-test("grid lines stand at the exact value, and 0 has none", () => {
+test("grid lines are at the exact value, and 0 has none", () => {
   expect(trendGrid(scaleOf([7]))).toEqual([
     { value: 7, y: 10, hasLine: true },
     { value: 4, y: 60, hasLine: true },
@@ -26,7 +26,7 @@ test("grid lines stand at the exact value, and 0 has none", () => {
   expect(trendGrid(scaleOf([0.4]))).toEqual([{ value: 0, y: 70, hasLine: true }]);
 });
 
-test("gaps break the line, also values that are no numbers", () => {
+test("gaps and non-finite values break the line", () => {
   const values = [10, null, 5, 0, Number.NaN, Number.POSITIVE_INFINITY];
   const scale = scaleOf(values);
   const points = trendPoints(values, scale);

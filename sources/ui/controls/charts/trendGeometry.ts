@@ -1,6 +1,6 @@
 import { isFiniteNumber } from "@zanvo/zoda/lib/records";
 
-/** Where a trend chart draws what, in pixels of its own drawing. */
+/** Computes a trend chart's scale, grid and points, in pixels of its SVG. */
 
 const LEFT = 42;
 const RIGHT_INSET = 8;
@@ -12,7 +12,7 @@ export interface TrendSize {
   readonly height: number;
 }
 
-/** Null is a gap; a number that is none counts as one too. */
+/** Null and non-finite numbers are gaps. */
 export type TrendValue = number | null;
 
 export interface TrendScale {
@@ -20,7 +20,7 @@ export interface TrendScale {
   readonly right: number;
   /** The greatest value, never below 0. */
   readonly greatest: number;
-  /** Of the position with this index. */
+  /** The x coordinate of the position with this index. */
   readonly x: (index: number) => number;
   readonly y: (value: number) => number;
 }
@@ -45,13 +45,13 @@ export function trendScale(
 }
 
 export interface TrendGridRow {
-  /** What the label says; the row itself stands at the exact share of the greatest value. */
+  /** The rounded value for the label; the row's `y` uses the exact value. */
   readonly value: number;
   readonly y: number;
   readonly hasLine: boolean;
 }
 
-/** Rows at the greatest value, at half of it and at 0, without those whose label would be the same. */
+/** Rows at the maximum, at half of it and at 0, omitting rows with a duplicate label. */
 export function trendGrid({ greatest, y }: TrendScale): TrendGridRow[] {
   const rows = [1, 0.5, 0].map((fraction) => ({
     value: Math.round(greatest * fraction),

@@ -26,7 +26,7 @@ test.each([
   expect(accountInitials(name)).toBe(initials);
 });
 
-test("a seed has its own four colours everywhere", () => {
+test("a seed always gives the same four colours", () => {
   expect(avatarRingColors("abc")).toEqual(["#03B5CD", "#40BA8A", "#DE8A4A", "#DD7EAD"]);
   expect(avatarRingColors(" abc ")).toEqual(avatarRingColors("abc"));
   expect(avatarRingColors(" ")).toEqual(avatarRingColors("zanvo"));
@@ -45,7 +45,7 @@ test("the ring's colours blend into each other, also across the top", () => {
   expect(ringBlend(colors, 1)).toBe("#000080");
 });
 
-test("an avatar draws its ring by the seed, and by the name only without one", () => {
+test("an avatar's ring depends on the seed, or on the name if there is no seed", () => {
   const ring = (props: object) => {
     const { container, unmount } = render(<UserAvatar {...props} />);
     const strokes = [...container.querySelectorAll("path")].map((arc) =>
@@ -59,7 +59,7 @@ test("an avatar draws its ring by the seed, and by the name only without one", (
   expect(ring({ name: "abc", seed: " " })).toEqual(ring({}));
 });
 
-test("initials shrink with their disc, to a readable least", () => {
+test("initials shrink with their disc, down to a readable minimum", () => {
   const { rerender } = render(<UserAvatar name="a b" size={64} />);
   const sizes = () => {
     const { fontSize, lineHeight } = screen.getByText(/^[AZ]B?$/).style;
@@ -72,15 +72,15 @@ test("initials shrink with their disc, to a readable least", () => {
   expect(sizes()).toEqual(["8px", "10px"]);
 });
 
-function ToldMark({ color, size, family }: ProviderMarkProps) {
+function FakeMark({ color, size, family }: ProviderMarkProps) {
   return <Text>{[color, size, family?.id].join(" ")}</Text>;
 }
 
-test("an agent's mark takes the given colour, then the provider's, and never sinks into its disc", () => {
+test("an agent's mark uses the given colour, else the provider's, else one that contrasts with its disc", () => {
   const family = { id: "zanvo", label: "Zanvo" };
   const branding = {
     useBrandAsset: (id?: string) => (id ? { family, accentColor: "#123456" } : null),
-    Mark: ToldMark,
+    Mark: FakeMark,
     LineMark: () => null,
   };
   const mark = (props: object) => {

@@ -13,7 +13,7 @@ import { mixHex } from "../../tokens/colorMix";
 import { Typography } from "../../tokens/typeScale";
 import { ControlIcon } from "../text/controlText";
 
-/** Up to two initials; a person without a name is a "Z". */
+/** Up to two initials, or "Z" for an empty name. */
 export function accountInitials(name: string | null | undefined): string {
   const parts = (name ?? "").split(/[\s._-]+/).filter(Boolean);
   // Spread by code point, so that no character is cut in half.
@@ -43,10 +43,10 @@ function hashText(text: string): number {
 }
 
 export const AVATAR_RING_STEPS = 48;
-/** Every arc reaches this far into the next one, so that no gap shows between them. */
+/** Each arc overlaps the next by this fraction of a step, so that no gap shows between them. */
 const ARC_OVERLAP = 0.15;
 
-/** The colour at the fraction `t` of a circle round which the colours blend into each other. */
+/** The colour at fraction `t` around a circle on which `colors` blend into each other. */
 export function ringBlend(colors: readonly string[], t: number): string {
   const position = t * colors.length - 0.5;
   const before = Math.floor(position);
@@ -56,13 +56,13 @@ export function ringBlend(colors: readonly string[], t: number): string {
 
 export interface UserAvatarProps {
   readonly name?: string;
-  /** Chooses the ring; usually the account's id. */
+  /** Determines the ring's colours; usually the account id. */
   readonly seed?: string;
   readonly size?: number;
   readonly testID?: string;
 }
 
-/** A person's initials in a ring of colours. The name stands beside it, so it is not read out. */
+/** A user's initials in a coloured ring. Hidden from screen readers, as the name is next to it. */
 export function UserAvatar({
   name,
   seed,
@@ -94,7 +94,7 @@ function AvatarRing({
   const stroke = Math.max(1, size / 32);
   const center = size / 2;
   const radius = center - stroke / 2;
-  /** From the top, clockwise. */
+  /** The point at fraction `t` of the circle, clockwise from the top. */
   const point = (t: number): string => {
     const angle = 2 * Math.PI * t;
     return `${center + radius * Math.sin(angle)} ${center - radius * Math.cos(angle)}`;
@@ -116,7 +116,7 @@ function AvatarRing({
   );
 }
 
-/** An entry of the provider catalog, as far as an avatar looks at it. */
+/** The fields of a provider catalog entry that an avatar needs. */
 export interface AvatarProviderFamily {
   readonly id: string;
   readonly label: string;
@@ -131,9 +131,9 @@ export interface ProviderMarkProps {
 }
 
 /**
- * How a provider's verified artwork reaches an avatar. Whoever holds the provider catalog provides it around
- * the screens; without it every provider has the same plain mark. A browser must draw a mark's SVG as an
- * image, never as markup of the page.
+ * Supplies providers' verified artwork to avatars. The owner of the provider catalog provides it;
+ * without it every provider gets the same plain mark. In a browser, a mark's SVG must be rendered
+ * as an image, never inlined as markup.
  */
 export interface ProviderBranding {
   readonly useBrandAsset: (
@@ -141,7 +141,7 @@ export interface ProviderBranding {
     family: AvatarProviderFamily | undefined,
   ) => { readonly family: AvatarProviderFamily; readonly accentColor: string } | null;
   readonly Mark: ComponentType<ProviderMarkProps>;
-  /** As large as a line's icon, on a disc in the provider's own colour. */
+  /** An icon-sized mark on a disc in the provider's colour. */
   readonly LineMark: ComponentType<{ readonly providerId: string }>;
 }
 
@@ -160,7 +160,7 @@ export const ProviderBrandingContext = createContext<ProviderBranding>({
   },
 });
 
-/** For a line of a list or menu that names a provider. */
+/** A provider's mark for a list or menu row. */
 export function ProviderLineMark({ providerId }: { readonly providerId: string }): ReactElement {
   const { LineMark } = useContext(ProviderBrandingContext);
   return <LineMark providerId={providerId} />;

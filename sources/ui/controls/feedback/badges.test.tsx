@@ -17,7 +17,7 @@ test.each([
   expect(screen.queryByTestId("badge")?.textContent ?? null).toBe(text);
 });
 
-test("a count says nothing to assistive technology and takes no presses", () => {
+test("a count is hidden from assistive technology and ignores presses", () => {
   render(<CountBadge count={3} tone="danger" inset testID="badge" />);
   const badge = screen.getByTestId("badge");
   const style = getComputedStyle(badge);

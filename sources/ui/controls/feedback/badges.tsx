@@ -11,7 +11,7 @@ export const TAG_RADIUS = 5;
 export const TAG_PADDING_X = 8;
 export const TAG_PADDING_Y = 2;
 
-/** Inside the ring. */
+/** The size inside the ring. */
 export const COUNT_BADGE_SIZE = 16;
 export const COUNT_BADGE_FONT_SIZE = 11;
 export const COUNT_BADGE_RING = 2;
@@ -81,19 +81,19 @@ export type CountBadgeTone = "accent" | "neutral" | "danger";
 export interface CountBadgeProps {
   readonly count: number;
   readonly tone?: CountBadgeTone;
-  /** Closer to the corner, for a control without room around it. */
+  /** Overhang the corner less, for a control with no space around it. */
   readonly inset?: boolean;
-  /** The colour of what the badge overhangs. */
+  /** The background colour behind the badge. */
   readonly ringColor?: string;
-  /** There is something, but nobody knows how much. */
+  /** Shows "?" for a count that is not known. */
   readonly unknown?: boolean;
   readonly style?: StyleProp<ViewStyle>;
   readonly testID?: string;
 }
 
 /**
- * A counter over the top right corner of its parent. It is hidden from assistive technology: the control
- * under it says in its own label what is waiting.
+ * A counter over its parent's top right corner. It is hidden from assistive technology, so the
+ * parent control must include the count in its own label.
  */
 export function CountBadge({
   count,
@@ -118,7 +118,7 @@ export function CountBadge({
           position: "absolute",
           top: overhang,
           right: overhang,
-          // Else a phone cuts the count wherever the parent is narrower than the badge.
+          // Without this, a phone clips the count when the parent is narrower than the badge.
           marginLeft: -32,
           minWidth: COUNT_BADGE_SIZE + 2 * COUNT_BADGE_RING,
           height: COUNT_BADGE_SIZE + 2 * COUNT_BADGE_RING,

@@ -11,14 +11,14 @@ function Probe({ loading, ...options }: HeldLoadingOptions & { readonly loading:
   return <p>{useHeldLoading(loading, options) ? "shown" : "gone"}</p>;
 }
 
-/** Time passes between its drawing and what follows from that. */
+/** Advances the clock between its render and its effects. */
 function SlowProbe({ loading }: { readonly loading: boolean }) {
   const held = useHeldLoading(loading);
   vi.setSystemTime(Date.now() + 10);
   return <p>{held ? "shown" : "gone"}</p>;
 }
 
-/** Its drawing takes long enough for timers to come due before anything else follows. */
+/** Renders so slowly that timers come due before its passive effects run. */
 function LateProbe({ loading }: { readonly loading: boolean }) {
   const held = useHeldLoading(loading);
   useLayoutEffect(() => {
@@ -55,7 +55,7 @@ test.each([
   expect(shown()).toBe(false);
 });
 
-test("no change of the options keeps an indicator for good or for longer", () => {
+test("changing the options never extends a hold or makes it permanent", () => {
   const rerender = loadFor(350);
   pass(100);
   rerender({ loading: false, minVisibleMs: 5000, revealAfterMs: 10 });
@@ -65,14 +65,14 @@ test("no change of the options keeps an indicator for good or for longer", () =>
   expect(shown()).toBe(false);
 });
 
-test("a clock that is set back lengthens nothing", () => {
+test("setting the clock back does not extend a hold", () => {
   loadFor(350);
   vi.setSystemTime(0);
   pass(350);
   expect(shown()).toBe(false);
 });
 
-test("a hold whose time runs out while the screen draws ends all the same", () => {
+test("a hold that expires during a render still ends", () => {
   const { rerender } = render(<SlowProbe loading />);
   pass(300);
   pass(395);
@@ -88,7 +88,7 @@ test("an indicator does not appear after loading has ended", () => {
   expect(shown()).toBe(false);
 });
 
-test("loading that starts again during a hold counts afresh", () => {
+test("loading that restarts during a hold starts a new delay", () => {
   const rerender = loadFor(350);
   pass(100);
   rerender({ loading: true });

@@ -1,9 +1,9 @@
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 
-/** Loading that is over sooner shows no indicator at all. */
+/** Loading that ends sooner than this shows no indicator. */
 export const LOADING_REVEAL_MS = revealDelay(buildSettings.loadingRevealDelay);
-/** An indicator that shows at once may also go at once. */
+/** An indicator that shows immediately needs no minimum visible time. */
 const LOADING_MIN_VISIBLE_MS = LOADING_REVEAL_MS > 0 ? 400 : 0;
 
 function revealDelay(setting: string | null): number {
@@ -18,8 +18,8 @@ export interface HeldLoadingOptions {
 }
 
 /**
- * Whether to go on showing a loading indicator: while loading, and after that until the indicator has been
- * seen for `minVisibleMs`, so that an answer just after it appeared does not make it flash.
+ * Whether to keep showing a loading indicator: while loading, and afterwards until it has been
+ * visible for `minVisibleMs`, so that a response right after it appeared does not make it flash.
  */
 export function useHeldLoading(
   loading: boolean,
@@ -28,12 +28,13 @@ export function useHeldLoading(
     minVisibleMs = LOADING_MIN_VISIBLE_MS,
   }: HeldLoadingOptions = {},
 ): boolean {
-  // Set and cleared by timers that run from the moment the indicator appears, whether loading lasts or not:
-  // no clock can be set back under them, and no change of the options can lose or lengthen a hold.
+  // Driven by timers that start when the indicator appears, rather than by timestamps, so that
+  // neither a clock change nor new options can drop or extend a hold.
   const [held, setHeld] = useState(false);
   const holdEnd = useRef<ReturnType<typeof setTimeout>>(undefined);
 
-  // With the drawing itself: after it, the reveal could still come due and show an indicator for nothing.
+  // A layout effect: before a passive effect ran, the reveal timer could fire after loading had
+  // ended.
   useLayoutEffect(() => {
     if (!loading) return;
     clearTimeout(holdEnd.current);

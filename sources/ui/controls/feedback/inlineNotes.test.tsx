@@ -22,7 +22,7 @@ const actions = (press = () => {}) => [
   { label: "Later", onPress: press },
 ];
 
-test("only a notice of danger interrupts, and it is read out once", () => {
+test("only a danger notice is an alert, and it is announced once", () => {
   const { container, rerender } = render(<PersistentNotice title="Old backup" />);
   const regions = () => container.querySelectorAll("[aria-live]").length;
   expect([screen.queryByRole("alert"), regions()]).toEqual([null, 1]);
@@ -32,7 +32,7 @@ test("only a notice of danger interrupts, and it is read out once", () => {
   expect([screen.getByRole("alert").textContent, regions()]).toEqual(["Old backup", 1]);
 });
 
-test("a folding notice shows the rest of itself while it is expanded", () => {
+test("a collapsible notice shows its body while expanded", () => {
   const toggle = vi.fn();
   const press = vi.fn();
   const notice = (expanded: boolean) => (
@@ -61,12 +61,12 @@ test("a folding notice shows the rest of itself while it is expanded", () => {
   expect(press).toHaveBeenCalledTimes(2);
 });
 
-test("a notice with nothing more to say has no body", () => {
+test("a notice without a description or actions has no body", () => {
   const { container } = render(<PersistentNoticeBody actions={[]} />);
   expect(container.innerHTML).toBe("");
 });
 
-test("a note draws its own words muted and elements as they are", () => {
+test("a note renders text muted and elements unchanged", () => {
   const words = "Words";
   const { rerender } = render(
     <Note icon="info" title="Title">
@@ -83,7 +83,7 @@ test("a note draws its own words muted and elements as they are", () => {
   expect(screen.getByText(words).style.color).toBe("rgb(1, 2, 3)");
 });
 
-test("a row's warning names its message", () => {
+test("a row's warning gives its message a test id", () => {
   render(<CompactRowWarning message="Expires soon" testID="warning" />);
   expect(screen.getByTestId("warning-message").textContent).toBe("Expires soon");
 });

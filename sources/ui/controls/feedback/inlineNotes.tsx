@@ -33,9 +33,9 @@ export interface PersistentNoticeProps {
   readonly title: string;
   readonly description?: string;
   readonly tone?: PersistentNoticeTone;
-  /** The first is the main one. */
+  /** The first action is the primary one. */
   readonly actions?: readonly NoticeAction[];
-  /** Folds the notice into one row, which shows the rest while `expanded`. */
+  /** Makes the notice collapsible: a single row that shows its body while `expanded`. */
   readonly onToggle?: () => void;
   readonly expanded?: boolean;
   readonly toggleTestID?: string;
@@ -171,7 +171,7 @@ export interface PersistentNoticeMoreProps {
   readonly testID?: string;
 }
 
-/** Leads from a few notices to all of them. */
+/** A row that links to the full list of notices. */
 export function PersistentNoticeMore({ label, ...row }: PersistentNoticeMoreProps): ReactElement {
   return <ControlListRow {...row} title={label} />;
 }
@@ -281,7 +281,7 @@ export interface InfoHintProps {
   readonly testID?: string;
 }
 
-/** A button that explains what stands beside it. */
+/** An info button that opens a short explanation in a popover. */
 export function InfoHint({ text, accessibilityLabel, testID }: InfoHintProps): ReactElement {
   const palette = useZodaTheme();
   const box = useRef<View>(null);
@@ -322,7 +322,7 @@ const styles = StyleSheet.create({
   freeWidth: { flex: 1, minWidth: 0 },
   plainActions: { marginTop: SPACING.s, flexShrink: 1, minWidth: 0 },
   folding: { minWidth: 0, borderRadius: RADIUS.xs },
-  // In line with the title of the row above.
+  // Aligned with the title of the row above.
   body: {
     gap: SPACING.sm,
     paddingLeft: LIST_ROW_METRICS.paddingX + FONT_SIZES.lg + LIST_ROW_METRICS.gap,
@@ -331,7 +331,7 @@ const styles = StyleSheet.create({
   },
   description: { lineHeight: FONT_SIZES.body * 1.45 },
   actions: { flexDirection: "row", flexWrap: "wrap", gap: SPACING.sm },
-  // Icons stand on the first line of the text beside them.
+  // Aligns an icon with the first line of the text beside it.
   icon: { marginTop: SPACING.xxs },
   settings: {
     flexDirection: "row",

@@ -14,56 +14,56 @@ import {
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-const drawn = () => document.body.textContent;
+const renderedText = () => document.body.textContent;
 const SLOW = "Taking longer than usual";
 
-test("loading shows late, says when it is slow, and without a retry never gives up", () => {
+test("loading appears after a delay, reports slowness, and never times out without a retry handler", () => {
   render(<ControlLoadingState label="Loading sessions" />);
   pass(299);
-  expect(drawn()).toBe("");
+  expect(renderedText()).toBe("");
   pass(1);
-  expect(drawn()).toBe("Loading sessions");
+  expect(renderedText()).toBe("Loading sessions");
   expect(screen.getByRole("progressbar", { name: "Loading sessions" })).toBeTruthy();
   pass(8000);
-  expect(drawn()).toBe(SLOW);
+  expect(renderedText()).toBe(SLOW);
   pass(60_000);
-  expect(drawn()).toBe(SLOW);
+  expect(renderedText()).toBe(SLOW);
 });
 
-test("a retry starts the clocks of slowness and failure again", () => {
+test("a retry restarts the slow and timeout timers", () => {
   const retry = vi.fn();
   const late = vi.fn();
   const { rerender } = render(<ControlLoadingState onRetry={retry} errorDetail="No answer." />);
   pass(30_000);
-  expect(drawn()).toBe("Could not loadNo answer.Retry");
-  // The handler of the latest drawing counts, and a new one alone restarts nothing.
+  expect(renderedText()).toBe("Could not loadNo answer.Retry");
+  // The latest render's handler is used, and changing it does not restart the timers.
   rerender(<ControlLoadingState onRetry={late} errorDetail="No answer." />);
   fireEvent.click(screen.getByRole("button", { name: "Retry" }));
   expect([retry.mock.calls.length, late.mock.calls.length]).toEqual([0, 1]);
-  expect(drawn()).toBe("Loading");
+  expect(renderedText()).toBe("Loading");
   pass(8000);
-  expect(drawn()).toBe(SLOW);
+  expect(renderedText()).toBe(SLOW);
   pass(21_999);
-  expect(drawn()).toBe(SLOW);
+  expect(renderedText()).toBe(SLOW);
   pass(1);
   expect(screen.getByRole("button", { name: "Retry" })).toBeTruthy();
 });
 
-test("a slow mark after the failure changes nothing", () => {
+test("the slow timer firing after the timeout changes nothing", () => {
   render(<ControlLoadingState onRetry={() => {}} slowAfterMs={2000} timeoutMs={1000} />);
   pass(5000);
-  expect(drawn()).toBe("Could not loadRetry");
+  expect(renderedText()).toBe("Could not loadRetry");
 });
 
-test("an inactive state is gone and waits again when it is back", () => {
+test("an inactive state renders nothing and restarts its delay when reactivated", () => {
   const { rerender } = render(<ControlLoadingState />);
   pass(9000);
   rerender(<ControlLoadingState active={false} />);
-  expect(drawn()).toBe("");
+  expect(renderedText()).toBe("");
   rerender(<ControlLoadingState />);
-  expect(drawn()).toBe("");
+  expect(renderedText()).toBe("");
   pass(300);
-  expect(drawn()).toBe("Loading");
+  expect(renderedText()).toBe("Loading");
 });
 
 test.each([
@@ -71,14 +71,14 @@ test.each([
   [0, 0],
   [-1, 0],
   [20, 12],
-])("a count of %s draws %i lines", (count, lines) => {
+])("a count of %s renders %i lines", (count, lines) => {
   render(<ControlLoadingState variant="lines" revealAfterMs={0} count={count} testID="lines" />);
   const state = screen.getByTestId("lines");
   expect([state.childElementCount, state.textContent]).toEqual([lines, ""]);
   expect(state.getAttribute("aria-label")).toBe("Loading");
 });
 
-test("a page keeps its height before, while and after loading", () => {
+test("a page keeps its height before, during and after loading", () => {
   const heights = (viewport?: number) => {
     const { unmount } = render(
       <EmptyStateViewport value={viewport}>
@@ -87,11 +87,11 @@ test("a page keeps its height before, while and after loading", () => {
         <ControlEmptyState view title="Nothing" testID="empty" />
       </EmptyStateViewport>,
     );
-    const drawnHeights = ["waiting", "loading", "empty"].map(
+    const renderedHeights = ["waiting", "loading", "empty"].map(
       (id) => getComputedStyle(screen.getByTestId(id)).minHeight,
     );
     unmount();
-    return drawnHeights;
+    return renderedHeights;
   };
   expect(heights()).toEqual(Array(3).fill("240px"));
   expect(heights(1000)).toEqual(Array(3).fill("500px"));
@@ -99,8 +99,8 @@ test("a page keeps its height before, while and after loading", () => {
 
 type EmptyStateProps = ComponentProps<typeof ControlEmptyState>;
 
-/** The heights of the buttons, and whether the title is a heading. */
-function drawEmptyState(props: EmptyStateProps, unified = false) {
+/** Returns the button's height and whether the title is a heading. */
+function renderEmptyState(props: EmptyStateProps, unified = false) {
   const { unmount } = render(
     <UnifiedLookScope enabled={unified}>
       <ControlEmptyState title="Nothing" actionLabel="New" onAction={() => {}} {...props} />
@@ -116,13 +116,13 @@ function drawEmptyState(props: EmptyStateProps, unified = false) {
 }
 
 test("an empty page has a large button unless the page itself is in the denser look", () => {
-  expect(drawEmptyState({})).toEqual({ button: "30px", isHeading: false });
-  expect(drawEmptyState({ preset: "empty" })).toEqual({ button: "42px", isHeading: true });
-  expect(drawEmptyState({ preset: "empty" }, true)).toEqual({ button: "30px", isHeading: true });
-  expect(drawEmptyState({ preset: "no-such" as "empty" }).isHeading).toBe(true);
+  expect(renderEmptyState({})).toEqual({ button: "30px", isHeading: false });
+  expect(renderEmptyState({ preset: "empty" })).toEqual({ button: "42px", isHeading: true });
+  expect(renderEmptyState({ preset: "empty" }, true)).toEqual({ button: "30px", isHeading: true });
+  expect(renderEmptyState({ preset: "no-such" as "empty" }).isHeading).toBe(true);
 });
 
-test("an action needs its handler, and a disabled one says why", () => {
+test("an action needs its handler, and a disabled one shows its hint", () => {
   const actions = [
     { label: "Import", onPress: () => {} },
     { label: "Help", onPress: () => {} },

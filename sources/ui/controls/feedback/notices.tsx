@@ -20,7 +20,7 @@ import { badgeColors } from "./badges";
 import { LOADING_REVEAL_MS } from "./heldLoading";
 import { PaintedSpinner } from "./statusMarks";
 
-/** What a screen says about itself: a notice, that there is nothing to show, or that it is loading. */
+/** Notices, empty states and loading states. */
 
 const NOTICE_TONES = {
   info: { badge: "info", icon: "info" },
@@ -34,15 +34,15 @@ export type NoticeTone = keyof typeof NOTICE_TONES;
 
 export interface ControlNoticeProps {
   readonly title: string;
-  /** Runs on after the title. */
+  /** Continues the title in the same paragraph. */
   readonly detail?: string;
   readonly tone?: NoticeTone;
   readonly icon?: string;
-  /** One button or more. */
+  /** One or more buttons. */
   readonly action?: ReactNode;
-  /** The background in place of the tone's. */
+  /** Overrides the tone's background colour. */
   readonly surface?: string;
-  /** False where the notice stands in a region that is read out already. */
+  /** Pass false if the notice is already inside a live region. */
   readonly live?: boolean;
   readonly testID?: string;
 }
@@ -96,7 +96,7 @@ export function ControlNotice({
   );
 }
 
-/** The height in which a page shows that it is empty or loading. */
+/** The height available to a page's empty or loading state. */
 export const EmptyStateViewport = createContext<number | undefined>(undefined);
 export const EmptyStateViewportProvider = EmptyStateViewport.Provider;
 
@@ -126,7 +126,7 @@ export interface EmptyStateAction {
 }
 
 export interface ControlEmptyStateProps {
-  /** Fills a page in the unified look, with the icon and button of its kind. */
+  /** Fills the page in the unified look, with the preset's icon and button variant. */
   readonly preset?: keyof typeof EMPTY_STATE_PRESETS;
   readonly title?: string;
   readonly detail?: string;
@@ -136,7 +136,7 @@ export interface ControlEmptyStateProps {
   /** The icon's colour. */
   readonly tone?: string;
   readonly iconTestID?: string;
-  /** The main button stands there only with both. */
+  /** The main button renders only if both this and `onAction` are given. */
   readonly actionLabel?: string;
   readonly onAction?: () => void;
   readonly actionVariant?: ControlButtonVariant;
@@ -169,7 +169,7 @@ function EmptyStateBody({
   view = false,
   ...props
 }: ControlEmptyStateProps & {
-  /** The unified look is the surroundings' own. */
+  /** Whether the surrounding page uses the unified look. */
   readonly onPage: boolean;
 }): ReactElement {
   const palette = useZodaTheme();
@@ -248,16 +248,16 @@ function EmptyStateBody({
 }
 
 export interface ControlLoadingStateProps {
-  /** False hides the state and stops its clocks. */
+  /** False hides the state and stops its timers. */
   readonly active?: boolean;
   readonly label?: string;
-  /** A spinner, or lines where the content is going to stand. */
+  /** A spinner, or skeleton lines where the content will appear. */
   readonly variant?: "spinner" | "lines" | "table";
   /** How many lines, up to 12. */
   readonly count?: number;
   /** Fills a page. */
   readonly view?: boolean;
-  /** With it, loading that takes too long ends in an error that offers to try again. */
+  /** If given, loading that times out shows an error with a Retry button. */
   readonly onRetry?: () => void;
   readonly errorTitle?: string;
   readonly errorDetail?: string;
@@ -271,7 +271,7 @@ export function ControlLoadingState({
   active = true,
   ...loading
 }: ControlLoadingStateProps): ReactElement | null {
-  // Its clocks live and start again with it.
+  // A separate component, so that unmounting it resets its timers.
   return active ? <ActiveLoadingState {...loading} /> : null;
 }
 
@@ -307,7 +307,7 @@ function ActiveLoadingState({
       />
     );
   }
-  // The page keeps its height while the indicator waits.
+  // Reserve the page's height until the indicator appears.
   if (!revealed) return view ? <View testID={testID} style={{ minHeight }} /> : null;
 
   const text = phase === "slow" ? "Taking longer than usual" : label || "Loading";
@@ -336,7 +336,7 @@ function ActiveLoadingState({
       )}
       {Array.from({ length: Math.max(0, lines) }, (_, line) => (
         <View
-          // biome-ignore lint/suspicious/noArrayIndexKey: a line is nothing but its place
+          // biome-ignore lint/suspicious/noArrayIndexKey: skeleton lines are positional
           key={line}
           aria-hidden
           style={[
@@ -368,12 +368,12 @@ function useRevealed(delay: number): boolean {
 
 type LoadingPhase = "loading" | "slow" | "error";
 
-/** How long this attempt has taken, and a way to begin the next one. */
+/** Returns the current attempt's phase and a function that starts the next attempt. */
 function useLoadingPhase(slowAfter: number, errorAfter: number | null): [LoadingPhase, () => void] {
   const [phase, setPhase] = useState<LoadingPhase>("loading");
   const [attempt, setAttempt] = useState(1);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt starts the clocks again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt restarts the timers
   useEffect(() => {
     setPhase("loading");
     const slow = setTimeout(
@@ -399,7 +399,7 @@ const styles = StyleSheet.create({
     paddingVertical: SPACING.m,
     paddingHorizontal: SPACING.md,
   },
-  // With `flex: 1`, a notice that is as wide as its text would have none on a phone.
+  // With `flex: 1`, the text would collapse to zero width on a phone in a content-sized notice.
   noticeText: { flexGrow: 1, flexShrink: 1, minWidth: 0, gap: SPACING.xxs },
   noticeParagraph: { lineHeight: FONT_SIZES.body * 1.45 },
   noticeActions: {

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { DARK_THEME as palette } from "../../theme/zodaTheme";
 import { PercentRing, ProgressBar, type ProgressBarProps, StatusMark } from "./statusMarks";
 
-test("a status mark speaks only with a label, and an unknown state is a dot", () => {
+test("a status mark is announced only with a label, and an unknown state is a dot", () => {
   render(
     <>
       <StatusMark state="needs-you" label="Needs you" size={20} />
@@ -50,13 +50,13 @@ test.each([
   [{ value: Number.NaN, total: 9 }, "Load · unavailable", null, null],
 ] satisfies [ProgressBarProps, string, string | null, string | null][])(
   "progress with %j",
-  (props, text, told, width) => {
+  (props, text, aria, width) => {
     render(<ProgressBar label="Load" {...props} testID="progress" />);
     expect(screen.getByTestId("progress").textContent).toBe(text);
     const bar = screen.queryByRole("progressbar", { name: "Load" });
     expect(
       bar && `${bar.getAttribute("aria-valuenow")} of ${bar.getAttribute("aria-valuemax")}`,
-    ).toBe(told);
+    ).toBe(aria);
     expect((bar?.firstElementChild as HTMLElement | undefined)?.style.width ?? null).toBe(width);
   },
 );

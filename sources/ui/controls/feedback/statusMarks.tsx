@@ -9,11 +9,11 @@ import { RADIUS, SPACING } from "../../tokens/spacingTokens";
 import { FONT_SIZES } from "../../tokens/typeScale";
 import { ControlSpinner, type ControlSpinnerProps, ControlText } from "../text/controlText";
 
-/** Small displays of how far something is, or in which state. */
+/** Small progress and status indicators. */
 
 export const STATUS_MARK_SLOT = 14;
 
-/** The glyph of a state, its share of the slot and its colour in the palette. */
+/** Each state's glyph, its size as a fraction of the slot, and its palette colour. */
 const STATUS_GLYPHS = {
   done: { name: "check", share: 1, color: "success" },
   failed: { name: "x", share: 1, color: "danger" },
@@ -27,7 +27,7 @@ export type StatusMarkState = "running" | keyof typeof STATUS_GLYPHS | (string &
 
 export interface StatusMarkProps {
   readonly state: StatusMarkState;
-  /** Only for a mark that says what the text around it does not. */
+  /** Pass a label only if the surrounding text does not already name the state. */
   readonly label?: string;
   readonly size?: number;
   readonly testID?: string;
@@ -62,7 +62,9 @@ function StatusGlyph({ state, size }: Required<Pick<StatusMarkProps, "state" | "
   return <LineIcon name={glyph.name} size={side} color={palette[glyph.color]} />;
 }
 
-/** A spinner beside words that say what goes on: it is not read out. */
+/**
+ * A decorative spinner, hidden from screen readers. Use it next to text that describes the work.
+ */
 export function PaintedSpinner(spinner: ControlSpinnerProps): ReactElement {
   return (
     <View aria-hidden>
@@ -76,12 +78,12 @@ const RING_RADIUS = 8.5;
 const RING_LENGTH = 2 * Math.PI * RING_RADIUS;
 
 export interface PercentRingProps {
-  /** What is left, from 0 to 100. */
+  /** The remaining percentage, from 0 to 100. */
   readonly percent: number;
   readonly testID?: string;
 }
 
-/** Its caller says the number in words. */
+/** Hidden from screen readers, so the caller must also show the number as text. */
 export function PercentRing({ percent, testID }: PercentRingProps): ReactElement {
   const palette = useZodaTheme();
   const ring = {
@@ -122,7 +124,7 @@ export interface ProgressBarProps {
   /** In the unit of `total`. */
   readonly value?: number | null;
   readonly total?: number;
-  /** In place of the two numbers. */
+  /** Shown instead of "value / total". */
   readonly valueLabel?: string;
   readonly valuePosition?: "inline" | "below" | "none";
   readonly testID?: string;
@@ -149,7 +151,7 @@ export function ProgressBar({
           role="progressbar"
           aria-label={label}
           aria-valuemin={0}
-          // The phone takes whole numbers alone.
+          // Android accepts only integers here.
           aria-valuemax={Math.round(progress.total)}
           aria-valuenow={Math.round(progress.done)}
           style={[styles.bar, { backgroundColor: palette.fill }]}
@@ -174,7 +176,7 @@ export function ProgressBar({
   );
 }
 
-/** Null while either number is missing; what is done never lies outside 0 to the total. */
+/** Clamps the value to between 0 and the total; null if either number is unusable. */
 function knownProgress(value: number | null | undefined, total: number | undefined) {
   if (!isFiniteNumber(value) || !isFiniteNumber(total) || total <= 0) return null;
   return { done: Math.min(Math.max(value, 0), total), total };

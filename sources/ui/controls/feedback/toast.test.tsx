@@ -8,23 +8,26 @@ test.each([
   ["success", "polite", 1, 1],
   ["warn", "polite", 1, 1],
   ["danger", "assertive", 1, 1],
-] as const)("a %s toast is read out and marked", (tone, live, pillGlyphs, cardGlyphs) => {
-  render(
-    <>
-      <Toast title="Saved" tone={tone} testID="pill" />
-      <Toast title="Saved" tone={tone} layout="card" testID="card" />
-    </>,
-  );
-  const glyphs = (id: string) => screen.getByTestId(id).querySelectorAll("svg").length;
-  const role = live === "assertive" ? "alert" : "status";
-  expect(screen.getAllByRole(role).map((toast) => toast.getAttribute("aria-live"))).toEqual([
-    live,
-    live,
-  ]);
-  expect([glyphs("pill"), glyphs("card")]).toEqual([pillGlyphs, cardGlyphs]);
-});
+] as const)(
+  "a %s toast has the right live region and glyph",
+  (tone, live, pillGlyphs, cardGlyphs) => {
+    render(
+      <>
+        <Toast title="Saved" tone={tone} testID="pill" />
+        <Toast title="Saved" tone={tone} layout="card" testID="card" />
+      </>,
+    );
+    const glyphs = (id: string) => screen.getByTestId(id).querySelectorAll("svg").length;
+    const role = live === "assertive" ? "alert" : "status";
+    expect(screen.getAllByRole(role).map((toast) => toast.getAttribute("aria-live"))).toEqual([
+      live,
+      live,
+    ]);
+    expect([glyphs("pill"), glyphs("card")]).toEqual([pillGlyphs, cardGlyphs]);
+  },
+);
 
-test("a pill says title and detail in one text, and has an action only with label and handler", () => {
+test("a pill joins title and detail, and has an action only with both label and handler", () => {
   const { rerender } = render(<Toast title="Saved" detail="2 files" actionLabel="Undo" />);
   expect(screen.getByText("Saved · 2 files")).toBeTruthy();
   expect(screen.queryByRole("button")).toBeNull();
@@ -32,7 +35,7 @@ test("a pill says title and detail in one text, and has an action only with labe
   expect(screen.queryByRole("button")).toBeNull();
 });
 
-test("each part of a card answers for itself", () => {
+test("each part of a card calls only its own handler", () => {
   const calls = vi.fn();
   render(
     <Toast

@@ -13,7 +13,7 @@ import {
   useControlAppearance,
 } from "../text/controlText";
 
-/** By tone: the glyph of either layout, its colour in the palette, and how soon the toast is read out. */
+/** Per tone: the glyph for each layout, its palette colour, and the live region's politeness. */
 const TONES = {
   neutral: { pill: undefined, card: "info", color: "muted", live: "polite" },
   info: { pill: undefined, card: "info", color: "info", live: "polite" },
@@ -24,7 +24,10 @@ const TONES = {
 
 export type ToastTone = keyof typeof TONES;
 
-/** A toast appears together with its text, which a browser reads out only in one of these roles. */
+/**
+ * A toast mounts together with its text, which browsers announce only for the alert and status
+ * roles.
+ */
 function liveRegion(live: "polite" | "assertive"): ViewProps {
   if (isNativeBuild) return { "aria-live": live };
   return { "aria-live": live, role: live === "assertive" ? "alert" : "status" };
@@ -34,7 +37,7 @@ interface ToastContent {
   readonly title: string;
   readonly detail?: string;
   readonly tone?: ToastTone;
-  /** The action button stands there only with both. */
+  /** The action button renders only if both this and `onAction` are given. */
   readonly actionLabel?: string;
   readonly onAction?: () => void;
   readonly onDismiss?: () => void;
@@ -49,7 +52,7 @@ export interface ToastCardProps
   readonly pressRole?: "button" | "link";
   readonly pressLabel?: string;
   readonly dismissLabel?: string;
-  /** Drawn in a strip along the bottom edge. */
+  /** Rendered in a strip along the bottom edge. */
   readonly progress?: ReactNode;
 }
 
@@ -57,7 +60,7 @@ export interface ToastProps extends ToastCardProps {
   readonly layout?: "pill" | "card";
 }
 
-/** Shows a notice for as long as its caller does: it has no timer and never goes by itself. */
+/** A toast. It has no timer: the caller decides how long it stays. */
 export function Toast({ layout = "pill", ...toast }: ToastProps): ReactElement {
   return layout === "card" ? <ToastCard {...toast} /> : <ToastPill {...toast} />;
 }
@@ -146,7 +149,7 @@ function ToastCard({
   );
 }
 
-/** The glyph stands in the middle of the title's line. */
+/** The title's line height, within which the glyph is centred. */
 const CARD_TITLE_LINE = 20;
 const BUTTON_HEIGHT = byDensity(26, 32);
 const BUTTON_HIT_SLOP = touchHitSlop(32);
@@ -205,7 +208,7 @@ const styles = StyleSheet.create({
     paddingRight: SPACING.s,
     borderRadius: RADIUS.pill,
   },
-  // Several lines keep clear of the round ends.
+  // The margin keeps multi-line text clear of the rounded ends.
   pillText: { flexShrink: 1, minWidth: 0, marginVertical: SPACING.s },
   lastInPill: { marginRight: SPACING.s },
   card: {
@@ -222,7 +225,7 @@ const styles = StyleSheet.create({
   cardTitle: { fontWeight: "600", lineHeight: CARD_TITLE_LINE },
   cardGlyph: { height: CARD_TITLE_LINE, justifyContent: "center" },
   body: { gap: SPACING.xxs },
-  // Only in the card's row: in a column, a phone would give it no height.
+  // Use only in the card's row: in a column, `flex: 1` gives zero height on a phone.
   freeWidth: { flex: 1, minWidth: 0 },
   progress: {
     position: "absolute",

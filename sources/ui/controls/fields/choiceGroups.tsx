@@ -15,14 +15,14 @@ import {
   useControlAppearance,
 } from "../text/controlText";
 
-/** One choice among a few, all of them in sight. The caller keeps the value. */
+/** Single-choice groups that show all their options. The caller owns the value. */
 
 interface ChoiceGroupOptionBase {
   readonly id: string;
   readonly label: string;
   readonly disabled?: boolean;
   readonly accessibilityLabel?: string;
-  /** The group's, a hyphen and the `id`, unless given. */
+  /** Defaults to the group's test id, a hyphen and the option's `id`. */
   readonly testID?: string;
 }
 
@@ -40,7 +40,7 @@ export type ChoiceGroupOption = SegmentOption & FormChoiceOption;
 
 interface ChoiceGroupBase {
   readonly value?: string;
-  /** Also called with the value itself. */
+  /** Also called when the selected option is pressed again. */
   readonly onChange: (id: string) => void;
   /** Called right after `onChange`. */
   readonly onCommit?: (id: string) => void;
@@ -50,7 +50,7 @@ interface ChoiceGroupBase {
   readonly accessibilityLabel?: string;
 }
 
-/** What every option's pressable takes of its group. */
+/** The props of an option's pressable. */
 function choiceOption(group: ChoiceGroupBase, option: ChoiceGroupOptionBase) {
   const { id, label, accessibilityLabel, testID } = option;
   return {
@@ -90,7 +90,7 @@ export function ControlChoiceGroup(group: ControlChoiceGroupProps): ReactElement
           flexWrap: isStacked ? "nowrap" : "wrap",
           backgroundColor: inForm || isRaised ? palette.inputSurface : palette.surface1,
         },
-        // Equal shares need a width to share.
+        // Equal widths need the group to stretch.
         group.equalWidth && { alignSelf: "stretch" },
       ]}
     >
@@ -128,7 +128,7 @@ export interface ControlFormChoiceGroupProps extends ChoiceGroupBase {
   readonly variant?: "cards" | "rows";
 }
 
-/** Below it, cards stand under each other. */
+/** In a narrower window, cards are stacked vertically. */
 const CARDS_MIN_WINDOW = 400;
 
 /** The options as cards or rows with room for a description. */
@@ -184,7 +184,7 @@ export type ChoiceGroupProps = Omit<ControlChoiceGroupProps, "options" | "varian
   readonly variant?: "segmented" | "cards" | "rows";
 };
 
-/** Either form, by `variant`. */
+/** Renders the segmented or the form group, depending on `variant`. */
 export function ChoiceGroup({ variant, ...group }: ChoiceGroupProps): ReactElement {
   return variant === "cards" || variant === "rows" ? (
     <ControlFormChoiceGroup {...group} variant={variant} />

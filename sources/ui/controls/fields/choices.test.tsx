@@ -38,7 +38,7 @@ test.each([
   },
 );
 
-test("a busy pill refuses presses and says so", () => {
+test("a busy pill ignores presses and reports that it is busy", () => {
   const pressed = vi.fn();
   render(<Pill label="Sync" icon="folder" loading onPress={pressed} />);
   const pill = screen.getByRole("button", { name: "Sync" });
@@ -50,13 +50,13 @@ test("a busy pill refuses presses and says so", () => {
   ]);
 });
 
-test("a chip shows and tells its count, zero too", () => {
+test("a chip shows and announces its count, including zero", () => {
   const chip = (props: Partial<ControlChipProps>) => {
     const { unmount } = render(<ControlChip label="Open" onPress={press} {...props} />);
     const button = screen.getByRole("button");
-    const drawn = [button.getAttribute("aria-label"), button.getAttribute("aria-pressed")];
+    const rendered = [button.getAttribute("aria-label"), button.getAttribute("aria-pressed")];
     unmount();
-    return drawn;
+    return rendered;
   };
   expect(chip({ count: 0 })).toEqual(["Open 0", null]);
   expect(chip({ active: true })).toEqual(["Open", "true"]);
@@ -94,7 +94,7 @@ test.each([undefined, "cards", "rows"] as const)("a group of choices as %s", (va
   expect(screen.queryByText("Here") !== null).toBe(variant !== undefined);
 });
 
-test("cards stand under each other in a window narrower than 400", () => {
+test("cards are stacked in a window narrower than 400", () => {
   const direction = (width: number) => {
     Object.defineProperty(document.documentElement, "clientWidth", {
       value: width,
@@ -119,7 +119,7 @@ test("a switch reports the opposite of its value, and nothing while disabled", (
   expect(change.mock.calls).toEqual([[false], [true]]);
 });
 
-test("in a setting row the switch leaves its label to the row and still tells it", () => {
+test("in a setting row the switch hides its label but keeps it as its accessible name", () => {
   render(
     <UnifiedLookScope>
       <SettingRowControlScope>
@@ -130,7 +130,7 @@ test("in a setting row the switch leaves its label to the row and still tells it
   expect(screen.getByRole("switch", { name: "Notify" }).textContent).toBe("");
 });
 
-test("checkboxes and radios are what they are called, whatever else they are told", () => {
+test("checkboxes and radios keep their role even if another is passed", () => {
   const other = { role: "switch" } as object;
   const pressed = vi.fn();
   render(
@@ -144,7 +144,7 @@ test("checkboxes and radios are what they are called, whatever else they are tol
   const checkbox = screen.getByRole("checkbox", { name: "Stored", checked: true });
   fireEvent.click(checkbox);
   expect(pressed).toHaveBeenCalledTimes(1);
-  // The ground of an outlined option is around it, not its own.
+  // An outlined option's padding belongs to its wrapper, not to the control.
   expect(getComputedStyle(checkbox.parentElement as Element).paddingTop).toBe("13px");
   expect(getComputedStyle(checkbox).paddingTop).toBe("0px");
   expect(screen.getByRole("radio", { name: "Fast", checked: false }).textContent).toBe("Very fast");

@@ -10,13 +10,13 @@ import { ControlPressable } from "../interaction";
 import { useFormButtonScope, useSettingRowControl, useUnifiedLook } from "../styles/controlScopes";
 import { ControlText, useControlAppearance } from "../text/controlText";
 
-/** Switches, checkboxes and radios. They show their caller's value and report a press. */
+/** Switches, checkboxes and radios. They are controlled: the caller owns the value. */
 
 export interface ControlToggleProps {
   readonly value: boolean;
   readonly onChange: (value: boolean) => void;
   readonly label?: string;
-  /** Under the label, and only with one. */
+  /** Shown under the label, and only if there is one. */
   readonly description?: string;
   readonly disabled?: boolean;
   readonly testID?: string;
@@ -85,7 +85,7 @@ export function ControlToggle({
   );
 }
 
-/** Lets a page find the part of a control that carries its state. */
+/** A data attribute that lets a web page find the part of a control that shows its state. */
 const controlMark: object = { dataSet: { zanvoControlMark: "true" } };
 
 export interface ControlChoiceProps {
@@ -95,7 +95,7 @@ export interface ControlChoiceProps {
   readonly onPress?: (event: GestureResponderEvent) => void;
   readonly label?: string;
   readonly detail?: string;
-  /** In place of label and detail. */
+  /** Rendered instead of the label and detail. */
   readonly children?: ReactNode;
   readonly outlined?: boolean;
   readonly testID?: string;
@@ -188,7 +188,7 @@ function ChoiceMark({
           marginTop: inForm ? 1 : 0,
           borderRadius: isCheckbox ? squareRadius : RADIUS.pill,
           backgroundColor: isFilled ? palette.accent : emptyFill,
-          // On light surfaces the fill alone is next to invisible.
+          // On light surfaces the fill alone is almost invisible.
           borderWidth: isFilled ? 0 : 1,
           borderColor: disabled ? palette.borderStrong : palette.textTertiary,
         },
@@ -209,7 +209,7 @@ export interface ChoiceOptionSurfaceProps {
   readonly children?: ReactNode;
 }
 
-/** The ground under an option that stands apart from its neighbours. */
+/** The background that sets an outlined option apart from its neighbours. */
 export function ChoiceOptionSurface({
   outlined = false,
   children,
@@ -239,7 +239,7 @@ export function Radio({ outlined, ...choice }: CheckboxProps): ReactElement {
   );
 }
 
-/** The marks alone, for rows that are pressed as a whole and say their state themselves. */
+/** The mark alone, for a row that handles the press and announces its state itself. */
 export function CheckMark(mark: MarkProps): ReactElement {
   return <SolidMark {...mark} glyphs={["check-square", "square"]} size={byDensity(14, 20)} />;
 }
@@ -291,7 +291,7 @@ const styles = StyleSheet.create({
     borderRadius: RADIUS.pill,
   },
   thumb: { width: TRACK.thumb, height: TRACK.thumb, borderRadius: RADIUS.pill },
-  // Against the far end.
+  // Moves the thumb to the right end.
   thumbOn: { marginLeft: TRACK.width - 2 * TRACK.padding - TRACK.thumb },
   toggleText: { flexShrink: 1, minWidth: 0 },
   choice: {
@@ -306,7 +306,8 @@ const styles = StyleSheet.create({
     gap: SPACING.md,
     minHeight: touchHeight(18, 44),
   },
-  // Where it grew, options beside each other would lose their text on a phone, or their neighbours.
+  // No `flexGrow`: on a phone it would hide the text of side-by-side options or push neighbours
+  // out.
   choiceText: { flexShrink: 1, minWidth: 0, gap: SPACING.xxs },
   mark: { alignItems: "center", justifyContent: "center", flexShrink: 0 },
   radioDot: { width: 6, height: 6, borderRadius: RADIUS.pill },

@@ -17,7 +17,7 @@ import {
 
 afterEach(() => act(() => setActiveZodaTheme("dark")));
 
-test("lines stand only between the rows of a group", () => {
+test("dividers appear only between the rows of a group", () => {
   const { rerender } = render(
     <SettingsGroup testID="group">
       <SettingRow title="One" />
@@ -37,7 +37,7 @@ test("lines stand only between the rows of a group", () => {
   expect(lines()).toEqual(["0px"]);
 });
 
-test("a section has a heading and its action in the unified look alone", () => {
+test("a section has a heading and its action only in the unified look", () => {
   const section = (props: Partial<SettingsSectionProps>) => (
     <SettingsSection
       description="Also while locked"
@@ -57,7 +57,7 @@ test("a section has a heading and its action in the unified look alone", () => {
   expect([text(), ...parts()]).toEqual(["Also while locked", undefined, null]);
 });
 
-test("a switch in a row leaves its label to the row, and stays on when the row is greyed", () => {
+test("a switch in a row leaves its label to the row, and stays enabled when the row is greyed", () => {
   const change = vi.fn();
   render(
     <SettingsGroup>
@@ -74,7 +74,7 @@ test("a switch in a row leaves its label to the row, and stays on when the row i
   expect(change).toHaveBeenCalledWith(false);
 });
 
-test("a compact entry shows its icon alone and keeps its name", () => {
+test("a compact entry shows only its icon and keeps its accessible name", () => {
   const press = vi.fn();
   render(<SettingsNavItem icon="settings" label="General" active compact onPress={press} />);
   const entry = screen.getByRole("tab", { name: "General", selected: true });
@@ -83,17 +83,17 @@ test("a compact entry shows its icon alone and keeps its name", () => {
   expect(press).toHaveBeenCalledTimes(1);
 });
 
-let drawn = 0;
+let mounts = 0;
 function Numbered() {
   const inScope = useSettingsVisualScope();
   const [number] = useState(() => {
-    drawn += 1;
-    return drawn;
+    mounts += 1;
+    return mounts;
   });
   return <Text testID="numbered">{`${number} ${inScope}`}</Text>;
 }
 
-test("a switch of the theme draws a settings page anew", () => {
+test("a theme switch remounts a settings page", () => {
   render(
     <SettingsVisualScope>
       <Numbered />

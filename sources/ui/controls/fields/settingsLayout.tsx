@@ -20,7 +20,7 @@ import { SettingRowControlScope, UnifiedLookScope, useUnifiedLook } from "../sty
 import { ControlIcon } from "../text/controlText";
 import { SectionHeading } from "../text/sectionHeading";
 
-/** What settings pages are laid out with. */
+/** Layout components for settings pages. */
 
 const SettingsVisual = createContext(false);
 const InSettingsGroup = createContext(false);
@@ -32,8 +32,8 @@ interface ChildrenProps {
 }
 
 /**
- * Draws its subtree anew when the theme switches, also what reads the palette without asking to be told. All
- * state in it is lost then, so unsaved input belongs outside.
+ * Remounts its subtree when the theme switches, so that components which read the palette without
+ * subscribing update too. This discards their state, so keep unsaved input outside.
  */
 export function SettingsVisualScope({ children }: ChildrenProps): ReactElement {
   const theme = useActiveZodaTheme();
@@ -47,16 +47,16 @@ export function SettingsVisualScope({ children }: ChildrenProps): ReactElement {
 export interface SettingsSectionProps extends ChildrenProps {
   readonly title?: string;
   readonly description?: string;
-  /** Outside the unified look. */
+  /** Shown only outside the unified look. */
   readonly icon?: string;
-  /** At the title's end, in the unified look. */
+  /** Shown after the title, only in the unified look. */
   readonly action?: ReactNode;
   /** The first section of a page has no room above its title. */
   readonly first?: boolean;
   readonly testID?: string;
 }
 
-/** Settings that belong together, under what they are about. */
+/** A titled group of related settings. */
 export function SettingsSection({
   title,
   description,
@@ -136,7 +136,7 @@ export interface SettingRowProps extends ChildrenProps {
   readonly title: string;
   readonly description?: string;
   readonly icon?: string;
-  /** What changes the setting. It is disabled by its own property. */
+  /** The control that changes the setting. The row's `disabled` does not disable it. */
   readonly control?: ReactNode;
   readonly disabled?: boolean;
   readonly compact?: boolean;
@@ -162,7 +162,7 @@ export function SettingRow({
     : [
         styles.ownRow,
         { backgroundColor: palette.card, paddingVertical: compact ? 5 : SPACING.md },
-        // A control as high as a finger would leave the icon above its title.
+        // Otherwise a touch-sized control would leave the icon above the title.
         isOneLine && styles.centred,
       ];
   return (
@@ -208,7 +208,7 @@ export interface SettingsNavItemProps {
   readonly label: string;
   readonly description?: string;
   readonly active?: boolean;
-  /** The icon alone. */
+  /** Show only the icon. */
   readonly compact?: boolean;
   readonly indent?: boolean;
   readonly trailing?: ReactNode;
@@ -217,7 +217,7 @@ export interface SettingsNavItemProps {
   readonly nativeID?: string;
 }
 
-/** An entry of the list that leads through the settings. */
+/** An entry in the settings navigation list. */
 export function SettingsNavItem({
   icon,
   label,

@@ -12,7 +12,7 @@ export interface ControlTab {
   readonly label: string;
   /** Follows the label. */
   readonly badge?: number | string;
-  /** An element; the name of an icon is not drawn. */
+  /** Must be an element; an icon name is not rendered. */
   readonly icon?: ReactNode;
   readonly disabled?: boolean;
   readonly testID?: string;
@@ -21,10 +21,10 @@ export interface ControlTab {
 
 export interface ControlTabsProps {
   readonly tabs: readonly ControlTab[];
-  /** The id of the active tab; another text marks none. */
+  /** The id of the active tab. An unknown id leaves all tabs inactive. */
   readonly value: string;
   readonly onChange: (id: string) => void;
-  /** The height of a row in a title bar. */
+  /** The row height; used only with `titlebar`. */
   readonly size?: "sm" | "md";
   /** Keeps the tabs on one line and lets touches between them through to the bar. */
   readonly titlebar?: boolean;

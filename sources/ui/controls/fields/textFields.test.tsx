@@ -10,7 +10,7 @@ import {
   ControlSearchInput,
 } from "./textFields";
 
-function drawField(props: ControlFieldProps, form = false, unified = false) {
+function renderField(props: ControlFieldProps, form = false, unified = false) {
   const { unmount } = render(
     <FormButtonScope enabled={form}>
       <UnifiedLookScope enabled={unified}>
@@ -23,17 +23,17 @@ function drawField(props: ControlFieldProps, form = false, unified = false) {
   return height !== "auto" ? height : `at least ${minHeight}`;
 }
 
-test("a framed field is as high as its surroundings ask", () => {
-  expect(drawField({})).toBe("32px");
-  expect(drawField({ size: "lg" })).toBe("44px");
-  expect(drawField({}, true)).toBe("44px");
-  expect(drawField({}, true, true)).toBe("38px");
-  expect(drawField({ style: { height: 90 } })).toBe("32px");
-  expect(drawField({ multiline: true })).toBe("at least 96px");
-  expect(drawField({ multiline: true, style: { height: 200 } })).toBe("200px");
+test("a framed field takes its height from its scope", () => {
+  expect(renderField({})).toBe("32px");
+  expect(renderField({ size: "lg" })).toBe("44px");
+  expect(renderField({}, true)).toBe("44px");
+  expect(renderField({}, true, true)).toBe("38px");
+  expect(renderField({ style: { height: 90 } })).toBe("32px");
+  expect(renderField({ multiline: true })).toBe("at least 96px");
+  expect(renderField({ multiline: true, style: { height: 200 } })).toBe("200px");
 });
 
-test("a caller places an input and cannot change its look", () => {
+test("a caller can position an input but not change its look", () => {
   render(
     <ControlField
       testID="field"
@@ -46,7 +46,7 @@ test("a caller places an input and cannot change its look", () => {
   expect(style.color).toBe("rgb(237, 237, 239)");
 });
 
-test("an input that has to stay unseen, as under the dots of a PIN, is hidden as a whole", () => {
+test("a container style can hide the whole input, as under the dots of a PIN", () => {
   render(
     <ControlInlineInput
       testID="pin"
@@ -58,12 +58,12 @@ test("an input that has to stay unseen, as under the dots of a PIN, is hidden as
   const input = screen.getByTestId("pin");
   const container = getComputedStyle(input.parentElement as Element);
   expect([container.opacity, container.position]).toEqual(["0.01", "absolute"]);
-  // The input reaches from edge to edge of it, and where there are no edges it keeps its own height.
+  // The input fills its container, and keeps its own height if the container has none.
   const { flexGrow, flexBasis } = getComputedStyle(input);
   expect([flexGrow, flexBasis]).toEqual(["1", "auto"]);
 });
 
-test("label and hint are told with the input, and its focus is the caller's to follow", () => {
+test("the input is announced with its label and hint, and forwards its ref and focus events", () => {
   const focus = vi.fn();
   const ref = createRef<TextInput>();
   render(

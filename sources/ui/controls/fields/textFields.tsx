@@ -32,15 +32,15 @@ export interface ControlFieldProps extends TextInputProps {
   /** Bare fields have no frame, for text inside a line or inside a control with a frame of its own. */
   readonly variant?: "framed" | "bare";
   readonly size?: "md" | "lg";
-  /** The text of a bare field. */
+  /** The text size of a bare field. */
   readonly textRole?: "body" | "sm";
-  /** Places the field and, unlike `style`, may also change or hide it as a whole. */
+  /** Styles the container. Unlike `style` it is not filtered, so it can also hide the field. */
   readonly containerStyle?: StyleProp<ViewStyle>;
-  /** Places the input; its look is the kit's. */
+  /** Positions the input. Properties that change its look are ignored. */
   readonly style?: StyleProp<TextStyle>;
 }
 
-/** A text input with a label above it and a hint below. Errors stand beside it, as the screen's own. */
+/** A text input with a label above and a hint below. The screen renders any errors itself. */
 export function ControlField({
   ref,
   label,
@@ -102,7 +102,7 @@ export interface LabelledFieldProps
   readonly children?: ReactNode;
 }
 
-/** Sets an input between its label and its hint, also one that a form's caller draws. */
+/** Puts a label above and a hint below any input, including a custom one. */
 export function LabelledField({
   label,
   labelStyle,
@@ -137,7 +137,7 @@ export function LabelledField({
   );
 }
 
-/** Whether the field has the focus, and the events that tell both this and its caller. */
+/** Tracks focus, and returns handlers that also call the caller's own. */
 function useFieldFocus(
   onFocus: TextInputProps["onFocus"],
   onBlur: TextInputProps["onBlur"],
@@ -158,7 +158,7 @@ function useFieldFocus(
   ];
 }
 
-/** A frame shows the focus, the field's own or its surroundings': a browser's ring would come on top. */
+/** Removes the browser's focus ring from an input whose frame already shows the focus. */
 export const frameShowsFocus: TextStyle = isNativeBuild ? {} : ({ outlineStyle: "none" } as object);
 
 function useFieldFrame(
@@ -200,7 +200,9 @@ const FIELD_OWN_STYLE =
   /^(padding|border|font|outline|textDecoration|textShadow)|^(opacity|backgroundColor|color|letterSpacing)$/;
 const HEIGHT = /^(height|minHeight|maxHeight)$/;
 
-/** What is left of a caller's style. Only a field of many lines is as high as its caller wants. */
+/**
+ * Keeps the positioning properties of a caller's style. Heights are kept only for multiline fields.
+ */
 function fieldPlacement(style: StyleProp<TextStyle>, multiline: boolean): TextStyle {
   const entries = Object.entries(StyleSheet.flatten(style) ?? {});
   return Object.fromEntries(
@@ -208,7 +210,7 @@ function fieldPlacement(style: StyleProp<TextStyle>, multiline: boolean): TextSt
   );
 }
 
-/** The input stands in the field's column, where `flex: 1` would take its height on a phone. */
+/** Replaces `flex`, which on a phone would collapse the input's height in the field's column. */
 function inputPlacement({ flex, ...placement }: TextStyle): TextStyle {
   return flex ? { flexGrow: flex, flexShrink: 1, ...placement } : placement;
 }
@@ -217,7 +219,7 @@ function flexibleWidth({ flex, flexGrow, flexShrink, flexBasis }: TextStyle): Vi
   return { flex, flexGrow, flexShrink, flexBasis };
 }
 
-/** Text entry inside a line of text or a control that its caller draws. */
+/** A frameless input for use within a line of text or a custom control. */
 export function ControlInlineInput(props: Omit<ControlFieldProps, "variant">): ReactElement {
   return <ControlField {...props} variant="bare" />;
 }
@@ -230,7 +232,7 @@ export interface ControlSearchInputProps
   readonly ref?: Ref<TextInput>;
   readonly value: string;
   readonly onChangeText: (text: string) => void;
-  /** Called by the clear button in place of `onChangeText`. */
+  /** Called by the clear button instead of `onChangeText`. */
   readonly onClear?: () => void;
   readonly placeholder?: string;
   readonly accessibilityLabel?: string;
@@ -315,7 +317,7 @@ export function ControlSearchInput({
   );
 }
 
-/** The button goes with the text it clears, so in a browser it must not take the focus along. */
+/** The clear button unmounts with the text, so in a browser it must not take the focus. */
 const keepFieldFocus: object = isNativeBuild
   ? {}
   : { tabIndex: -1, onMouseDown: (event: MouseEvent) => event.preventDefault() };
@@ -326,7 +328,7 @@ export interface FieldColors {
   readonly placeholder: string;
 }
 
-/** For text entry that a screen draws itself. */
+/** Colours for a screen that renders its own text input. */
 export function useFieldColors(): FieldColors {
   const { fill, text, muted } = useZodaTheme();
   return useMemo(() => ({ background: fill, text, placeholder: muted }), [fill, text, muted]);

@@ -37,7 +37,7 @@ test.each([
   expect(screen.getByRole("img", { name: label })).toBeTruthy();
 });
 
-test("an identity mark is told its size", () => {
+test("an identity mark passes its size to its child", () => {
   const mark = vi.fn(() => null);
   render(<IdentityMark size="large">{mark}</IdentityMark>);
   expect(mark).toHaveBeenCalledWith(44);

@@ -13,7 +13,7 @@ import { hasContent } from "../slotContent";
 import { ControlIcon, ControlText } from "../text/controlText";
 import { DESKTOP_FOOTER_CONTROL_ROW_HEIGHT } from "./desktopFooterRow";
 
-/** The pieces of pages with cards and rows. */
+/** Building blocks for pages of cards and rows. */
 
 export const CARD_GRID_GAP = 16;
 export const CARD_GRID_MIN_COLUMN = 300;
@@ -54,7 +54,7 @@ export const RUN_BAR_SLOTS = 14;
 const FULL_BAR = 20;
 const DONE_BAR = 14;
 
-/** How the runs of a state are counted in words. */
+/** The word for each state in the accessible summary. */
 const RUN_WORDS = {
   done: "done",
   failed: "failed",
@@ -65,7 +65,7 @@ const RUN_WORDS = {
 export type RunState = keyof typeof RUN_WORDS | (string & {});
 
 export interface RunBarsProps {
-  /** The oldest first. */
+  /** Oldest first. */
   readonly runs: readonly RunState[];
   /** How many of the latest runs are shown. */
   readonly slots?: number;
@@ -93,7 +93,7 @@ export function RunBars({
       <View accessible role="img" aria-label={describeRuns(shown)} style={styles.bars}>
         {shown.map((state, index) => (
           <View
-            // biome-ignore lint/suspicious/noArrayIndexKey: a bar is nothing but its place
+            // biome-ignore lint/suspicious/noArrayIndexKey: bars are positional
             key={index}
             testID={`${testID}-${state}`}
             style={[
@@ -133,7 +133,7 @@ export interface CardStatusLineProps {
   readonly testID?: string;
 }
 
-/** The foot of a card. */
+/** A status line at the bottom of a card. */
 export function CardStatusLine({
   state,
   label,
@@ -156,14 +156,14 @@ export function CardStatusLine({
 
 export interface MediaRowProps {
   readonly leading?: ReactNode;
-  /** Where there is no `leading`. */
+  /** Used if there is no `leading`. */
   readonly icon?: string;
   readonly children?: ReactNode;
   readonly trailing?: ReactNode;
   readonly align?: "center" | "start";
 }
 
-/** A mark, a body and what belongs at its end. */
+/** A row with a leading mark, a body and trailing content. */
 export function MediaRow({
   leading,
   icon,
@@ -184,11 +184,11 @@ const IDENTITY_SIZES = { compact: 22, standard: 32, large: 44 } as const;
 
 export interface IdentityMarkProps {
   readonly size?: keyof typeof IDENTITY_SIZES;
-  /** Draws the mark in the size it is given. */
+  /** Renders the mark at the given size. */
   readonly children: (size: number) => ReactNode;
 }
 
-/** The sizes in which people and things are shown. */
+/** Renders an avatar or icon at one of the standard sizes. */
 export function IdentityMark({ size = "standard", children }: IdentityMarkProps): ReactNode {
   return children(IDENTITY_SIZES[size]);
 }
@@ -204,7 +204,7 @@ export interface PanelFooterProps {
   readonly pinnedToBottom?: boolean;
 }
 
-/** Below this the footer's two parts stand under each other. */
+/** In a narrower window the footer's two parts are stacked. */
 const NARROW_WINDOW = 720;
 
 export function PanelFooter({
@@ -261,6 +261,6 @@ const styles = StyleSheet.create({
   narrowFooter: { gap: SPACING.xs, paddingVertical: SPACING.s },
   wideFooter: { flexDirection: "row", alignItems: "center", gap: SPACING.md },
   footerLeading: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: SPACING.xl },
-  // Buttons align themselves across their parent, so the end is along it.
+  // Buttons set their own `alignSelf`, so right-align them along a row's main axis instead.
   footerTrailing: { flexDirection: "row", justifyContent: "flex-end", minWidth: 0 },
 });

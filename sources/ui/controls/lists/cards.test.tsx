@@ -5,7 +5,7 @@ import { ControlCard, NeedsYouCard } from "./cards";
 
 const body = "Body";
 
-test("a card is a button only with something to do", () => {
+test("a card is a button only if it has a press handler", () => {
   const press = vi.fn();
   const { rerender } = render(<ControlCard title="Laptop" onPress={press} selected />);
   const card = screen.getByRole("button", { name: "Laptop" });
@@ -29,13 +29,13 @@ test("without a title a card has no header at all", () => {
   expect(screen.getByTestId("card").textContent).toBe(body);
 });
 
-test("no padding is none on any side", () => {
+test("a padding of 0 applies to all sides", () => {
   render(<ControlCard padding={0} testID="card" />);
   const { paddingTop, paddingLeft } = getComputedStyle(screen.getByTestId("card"));
   expect([paddingTop, paddingLeft]).toEqual(["0px", "0px"]);
 });
 
-test("what needs a person says so, and waits while its action runs", () => {
+test('a "needs you" card is labelled, and its action is disabled while it runs', () => {
   const press = vi.fn();
   render(
     <NeedsYouCard title="Approve" action={{ label: "Review", onPress: press, loading: true }} />,

@@ -16,7 +16,9 @@ import {
 } from "../text/controlText";
 
 export interface ControlCardContentProps {
-  /** Begins the card's header; without it neither subtitle, icon nor badge is drawn. */
+  /**
+   * Without a title there is no header, so the subtitle, icon and badge are not rendered either.
+   */
   readonly title?: string;
   readonly subtitle?: string;
   readonly icon?: string;
@@ -32,7 +34,7 @@ export interface ControlCardProps extends ControlCardContentProps {
   readonly onLongPress?: () => void;
   /** Takes the free space of the row or column. */
   readonly fill?: boolean;
-  /** On all sides, in place of the card's own. */
+  /** Replaces the card's padding on all sides. */
   readonly padding?: number;
   readonly gap?: number;
   readonly accessibilityLabel?: string;
@@ -85,7 +87,7 @@ export function ControlCard({
   );
 }
 
-/** The inside of a card, for a box of another kind. */
+/** A card's content without its box, for use in another container. */
 export function ControlCardContent({
   title,
   subtitle,
@@ -144,7 +146,7 @@ export interface NeedsYouCardProps {
   readonly testID?: string;
 }
 
-/** Work that waits for the person who reads this. */
+/** A card for work that is waiting for the user. */
 export function NeedsYouCard({
   title,
   detail,
@@ -176,7 +178,7 @@ export function NeedsYouCard({
 
 const styles = StyleSheet.create({
   card: { borderRadius: RADIUS.control },
-  // `flex: 1` would leave a card in a column of free height without any.
+  // `flex: 1` would collapse a card to zero height in a column without a fixed height.
   filling: { flexGrow: 1, flexShrink: 1, minWidth: 0 },
   header: { flexDirection: "row", alignItems: "center", gap: SPACING.m },
   titles: { flex: 1, minWidth: 0, gap: SPACING.xs },

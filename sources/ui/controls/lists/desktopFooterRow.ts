@@ -1,2 +1,2 @@
-/** The panels' footers and the sidebar's account row stand at the same height. */
+/** Shared by the panel footers and the sidebar's account row, so that they line up. */
 export const DESKTOP_FOOTER_CONTROL_ROW_HEIGHT = 56;

@@ -6,11 +6,11 @@ import { hasContent } from "../slotContent";
 import { ControlListRow, type ControlListRowProps, RowDetail } from "./listRow";
 import { isRowIndicator, RowIndicatorContext, type RowIndicatorValue } from "./rowIndicators";
 
-/** The rows of lists and menus as screens use them: with the mark of what they stand for. */
+/** List rows and menu items that can show a status or a project, session or machine indicator. */
 
 export interface ListRowProps extends Omit<ControlListRowProps, "leading"> {
   readonly leading?: ReactNode | RowIndicatorValue;
-  /** Its mark stands in place of `leading`. */
+  /** Shows this status mark instead of `leading`. */
   readonly status?: StatusMarkState;
   readonly statusLabel?: string;
 }

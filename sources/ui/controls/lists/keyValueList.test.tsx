@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { KeyValueList, StatTile, TextBlock } from "./keyValueList";
 
-/** The test page lays nothing out: tells a view its width as the toolkit does. */
+/** Fakes a layout event with this width, because jsdom computes no layout. */
 function layOut(element: Element | null | undefined, width: number): void {
   const { __reactLayoutHandler: report } = element as unknown as {
     __reactLayoutHandler: (event: object) => void;
@@ -33,14 +33,14 @@ test.each([
   [{ value: "laptop" }, "Machine: laptop"],
   [{ value: 0 }, "Machine"],
   [{ value: "laptop", accessibilityLabel: "Open" }, "Open"],
-])("a row to press with %j is called %s", (row, name) => {
+])("a pressable row with %j is named %s", (row, name) => {
   const press = vi.fn();
   render(<KeyValueList rows={[{ label: "Machine", onPress: press, ...row }]} />);
   fireEvent.click(screen.getByRole("button", { name }));
   expect(press).toHaveBeenCalledWith();
 });
 
-test("lines stand between the rows of a page alone", () => {
+test("dividers appear only in the page density", () => {
   const rows = ["a", "b"].map((testID) => ({ label: "Same", testID }));
   const { rerender } = render(<KeyValueList rows={rows} />);
   const lines = () =>
@@ -56,7 +56,7 @@ test("a tile's figure has the colour of its tone", () => {
   expect([figure.textContent, figure.style.color]).toEqual(["0", "rgb(229, 101, 91)"]);
 });
 
-test("a section heading is read as one unless it has a role of its own", () => {
+test("a section heading has the heading role unless given another", () => {
   const text = "Keys";
   const { rerender } = render(<TextBlock variant="sectionHeading">{text}</TextBlock>);
   expect(screen.getByRole("heading", { name: text })).toBeTruthy();

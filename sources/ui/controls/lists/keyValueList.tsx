@@ -19,7 +19,7 @@ const DENSITIES = {
 } as const;
 
 export interface KeyValueListRow {
-  /** Tells the row from others with the same label. */
+  /** Distinguishes rows with the same label. */
   readonly key?: string;
   readonly label: string;
   readonly value?: ReactNode;
@@ -35,12 +35,12 @@ export interface KeyValueListProps {
   readonly rows: readonly KeyValueListRow[];
   /** "panel" is compact and without lines between the rows. */
   readonly density?: keyof typeof DENSITIES;
-  /** Lets people copy the values. */
+  /** Lets the user select and copy the values. */
   readonly selectable?: boolean;
   readonly testID?: string;
 }
 
-/** Facts under each other. All labels are as wide as the widest one, up to half of the list. */
+/** A list of labels and values. All labels are as wide as the widest, up to half of the list. */
 export function KeyValueList({
   rows,
   density = "page",
@@ -49,7 +49,7 @@ export function KeyValueList({
 }: KeyValueListProps): ReactElement {
   const palette = useZodaTheme();
   const { width, measured } = useLaidOutWidth();
-  /** The widest label so far: it never shrinks, so that other rows move no values. */
+  /** The widest label so far. It never shrinks, so that values do not shift when rows change. */
   const [widestLabel, setWidestLabel] = useState(0);
   const { hasDividers } = DENSITIES[density];
   const keys = listKeys(rows.map((row) => row.key ?? row.label));
@@ -64,7 +64,8 @@ export function KeyValueList({
             row={row}
             density={density}
             selectable={selectable}
-            // A least width would win over the greatest one and push the values out of a narrowed list.
+            // Cap it here: `minWidth` overrides `maxWidth` and would push the values out of a
+            // narrow list.
             labelWidth={Math.min(widestLabel, width / 2)}
             onLabelWidth={(laidOut) => setWidestLabel((widest) => Math.max(widest, laidOut))}
           />
@@ -160,7 +161,7 @@ function MeasuredLabel({
   readonly children: ReactNode;
 }): ReactElement {
   const { width, measured } = useLaidOutWidth();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: told once a width
+  // biome-ignore lint/correctness/useExhaustiveDependencies: report only when the width changes
   useLayoutEffect(() => onWidth(Math.ceil(width)), [width]);
   return (
     <View {...measured} style={styles.label}>
@@ -185,7 +186,7 @@ export interface StatTileProps {
   readonly testID?: string;
 }
 
-/** A card around one figure. */
+/** A card that shows a single statistic. */
 export function StatTile({
   label,
   value,
@@ -220,7 +221,7 @@ export interface StatRowProps {
   readonly testID?: string;
 }
 
-/** As many tiles on a line as there is room for. */
+/** A wrapping row of `StatTile`s. */
 export function StatRow({ children, testID }: StatRowProps): ReactElement {
   return (
     <View testID={testID} style={styles.tiles}>
@@ -239,7 +240,7 @@ export interface TextBlockProps {
   readonly testID?: string;
 }
 
-/** The text of surface pages. */
+/** Text in the styles of `surfaceStyles`. */
 export function TextBlock({
   variant = "body",
   muted = false,
@@ -266,7 +267,7 @@ export function TextBlock({
 
 const styles = StyleSheet.create({
   divider: { borderBottomWidth: 1 },
-  // The highlight reaches beyond the text, which stays in line with other rows.
+  // The highlight extends beyond the text, which stays aligned with the other rows.
   pressable: {
     marginHorizontal: -SPACING.sm,
     paddingHorizontal: SPACING.sm,

@@ -7,7 +7,7 @@ import { ListCard, ListToolbar } from "./listCard";
 const words = "Body";
 const body = <Text>{words}</Text>;
 
-test("the title and the chevron both unfold a card", () => {
+test("the title and the chevron both expand a card", () => {
   const press = vi.fn();
   const card = (expanded: boolean) => (
     <ListCard title="Build" onPress={press} expanded={expanded} testID="card">
@@ -36,14 +36,14 @@ test.each([
   expect(screen.queryByTestId("card-metadata") !== null).toBe(hasSide);
 });
 
-test("a disabled card keeps its buttons and refuses presses", () => {
+test("a disabled card keeps its buttons and ignores presses", () => {
   const press = vi.fn();
   render(<ListCard title="Build" onPress={press} expanded={false} disabled />);
   for (const button of screen.getAllByRole("button")) fireEvent.click(button);
   expect(press).not.toHaveBeenCalled();
 });
 
-test("a toolbar spreads only what it has", () => {
+test("a toolbar adds a spacer only if it has trailing content", () => {
   const { rerender } = render(<ListToolbar action={body} testID="bar" />);
   expect(screen.getByTestId("bar").childElementCount).toBe(1);
   rerender(<ListToolbar action={body} trailing={body} testID="bar" />);

@@ -18,7 +18,7 @@ export interface ListCardProps {
   readonly title: string;
   readonly subtitle?: string;
   readonly icon?: string;
-  /** In place of the icon. */
+  /** Rendered instead of the icon. */
   readonly leading?: ReactNode;
   readonly badges?: ReactNode;
   /** Controls at the end of the header. */
@@ -26,9 +26,9 @@ export interface ListCardProps {
   readonly children?: ReactNode;
   /** At the end of the body. */
   readonly actions?: ReactNode;
-  /** Makes the title a button. It also unfolds a card that can be folded. */
+  /** Makes the title a button. On a collapsible card, the chevron calls it too. */
   readonly onPress?: () => void;
-  /** Once given, the body folds and unfolds with it. */
+  /** If given, the card is collapsible and this says whether its body is open. */
   readonly expanded?: boolean;
   readonly selected?: boolean;
   readonly disabled?: boolean;
@@ -37,13 +37,13 @@ export interface ListCardProps {
   readonly testID?: string;
 }
 
-/** Below this the header puts badges and controls under the title. */
+/** In a narrower window the header puts badges and controls under the title. */
 const NARROW_WINDOW = 640;
 
-/** Whether the pointer is over the header of the card around; null outside of one. */
+/** Whether the enclosing card's header is hovered; null outside a card. */
 export const ListCardHover = createContext<boolean | null>(null);
 
-/** One entry of a list, with room for more than a row has. */
+/** A list entry for content that does not fit in a row. */
 export function ListCard(card: ListCardProps): ReactElement {
   const { expanded, selected, disabled = false, warning, headerHover = true, testID } = card;
   const palette = useZodaTheme();
@@ -231,7 +231,10 @@ function CardBody(card: CardPartProps): ReactElement | null {
   );
 }
 
-/** A caller may drop the body as it folds the card: until it is shut, the card still shows the last one. */
+/**
+ * Keeps rendering the last body while collapsing, in case the caller removes it as it closes the
+ * card.
+ */
 function FoldingBody({
   open,
   children,
@@ -254,7 +257,7 @@ export interface ListToolbarProps {
   readonly testID?: string;
 }
 
-/** The row over a list. */
+/** A toolbar above a list. */
 export function ListToolbar({ action, trailing, testID }: ListToolbarProps): ReactElement {
   return (
     <View testID={testID} style={styles.toolbar}>

@@ -1,4 +1,4 @@
-/** A key for each item of a list: its name, and its place as well where an item before it has that name. */
+/** Unique React keys for a list of names; a repeated name is prefixed with its index. */
 export function listKeys(names: readonly string[]): string[] {
   const seen = new Set<string>();
   return names.map((name, place) => {

@@ -38,11 +38,11 @@ test.each([
   }).toEqual(expected);
 });
 
-test("only a row with a press answers, and none while it is disabled", () => {
+test("a row is pressable only if it has a handler and is not disabled", () => {
   const press = vi.fn();
   const { rerender } = render(<ControlListRow title="Row" onPress={press} />);
   fireEvent.click(screen.getByRole("button"));
-  // The handler is the screen's own and gets no event.
+  // The handler is called without the event.
   expect(press.mock.calls).toEqual([[]]);
   rerender(<ControlListRow title="Row" onPress={press} disabled />);
   fireEvent.click(screen.getByRole("button"));
@@ -51,7 +51,7 @@ test("only a row with a press answers, and none while it is disabled", () => {
   expect(screen.queryByRole("button")).toBeNull();
 });
 
-test("zero is a value, an empty text and a plain record are not", () => {
+test("zero is rendered, but an empty string and a plain object are not", () => {
   const record = { id: "no element" } as unknown as string;
   const { rerender } = render(
     <ControlListRow
@@ -93,7 +93,7 @@ test("a subtitle keeps marks and actions on the title's line unless it is stacke
   expect(layout("centred")).toEqual(["center", "0px", null]);
 });
 
-test("a press on an action is no press on its row", () => {
+test("pressing an action does not press its row", () => {
   const press = vi.fn();
   const act = vi.fn();
   render(
@@ -107,13 +107,13 @@ test("a press on an action is no press on its row", () => {
   );
   fireEvent.click(screen.getByRole("button", { name: "Delete" }));
   expect([press.mock.calls.length, act.mock.calls.length]).toEqual([0, 1]);
-  // What lies behind both carries the selection, once.
+  // Only the wrapper around the row and its action shows the selection.
   const row = screen.getByRole("button", { name: "Row" });
   expect(getComputedStyle(row).backgroundColor).toBe("rgba(0, 0, 0, 0)");
   expect(getComputedStyle(row.parentElement as Element).backgroundColor).toBe(SELECTED.fill);
 });
 
-test("a status takes the place of the leading mark", () => {
+test("a status replaces the leading mark", () => {
   render(
     <ListRow title="Build" status="failed" statusLabel="Failed" leading={<Text>mark</Text>} />,
   );
@@ -131,7 +131,7 @@ const MACHINE_MARKS: RowIndicatorMarks = {
   ),
 };
 
-test("rows and menu items draw the marks of what they stand for around their own content", () => {
+test("rows and menu items render their indicator's marks around their own content", () => {
   const machine = { machine: { kind: "laptop", offline: true, status: "Offline" } } as const;
   render(
     <RowIndicatorContext value={MACHINE_MARKS}>

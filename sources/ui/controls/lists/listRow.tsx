@@ -20,7 +20,7 @@ import {
   useControlAppearance,
 } from "../text/controlText";
 
-/** For whatever has to line up with rows. */
+/** Exported for content that must line up with rows. */
 export const LIST_ROW_METRICS = {
   height: touchHeight(36),
   paddingX: byDensity(SPACING.sm, SPACING.md),
@@ -30,27 +30,27 @@ export const LIST_ROW_METRICS = {
 
 export interface ControlListRowProps {
   readonly title?: ReactNode;
-  /** One unless given; null lets the title wrap freely. */
+  /** Defaults to 1; null lets the title wrap freely. */
   readonly titleNumberOfLines?: number | null;
   readonly titleSize?: number;
   readonly titleCanShrink?: boolean;
   readonly subtitle?: ReactNode;
   readonly subtitleNumberOfLines?: number;
   /**
-   * What a subtitle does to the row. Ordinarily the marks and actions stand on the title's line; "stacked"
-   * leaves them at the row's top and "centred" in its middle.
+   * Where marks and actions align if there is a subtitle: with the title's line (the default), at
+   * the row's top ("stacked") or in its middle ("centred").
    */
   readonly subtitleLayout?: "title-line" | "stacked" | "centred";
 
   readonly leading?: ReactNode;
-  /** A glyph in place of `leading`. */
+  /** A glyph to show if there is no `leading`. */
   readonly icon?: string;
-  /** A spinner in place of both. */
+  /** Shows a spinner instead of `leading` or `icon`. */
   readonly loading?: boolean;
   readonly trailing?: ReactNode;
   readonly trailingIcon?: string;
 
-  /** Controls of their own beside the row, which is then no part of their press. */
+  /** Separate controls beside the row; pressing them does not press the row. */
   readonly leadingAction?: ReactNode;
   readonly action?: ReactNode;
   /** Lays `action` over the row, this far from its right edge. */
@@ -59,23 +59,23 @@ export interface ControlListRowProps {
   readonly actionFollowsTitle?: boolean;
 
   readonly selected?: boolean;
-  /** Whether the row stands for the place that is shown. Once given, it decides over `selected`. */
+  /** Whether the row represents the current location. If given, it overrides `selected`. */
   readonly current?: boolean;
-  /** The row leads to the place that is shown. */
+  /** The row is an ancestor of the current location. */
   readonly ancestor?: boolean;
   readonly currentFontWeight?: TextStyle["fontWeight"];
   readonly disabled?: boolean;
   readonly muted?: boolean;
   readonly quiet?: boolean;
-  /** The title's colour until the row is pointed at or chosen. */
+  /** The title's colour while the row is neither hovered nor selected. */
   readonly restTitleColor?: string;
   readonly surface?: { readonly radius: number; readonly selected: string };
 
   readonly minHeight?: number;
-  /** Of a stacked row. */
+  /** Applies only to a stacked row. */
   readonly paddingY?: number;
   readonly paddingEnd?: number;
-  /** Keeps a row in page content as low as elsewhere. */
+  /** Omits the extra padding that rows get in page content. */
   readonly dense?: boolean;
   readonly contentAlign?: "start" | "center";
 
@@ -89,7 +89,7 @@ export interface ControlListRowProps {
   readonly nativeID?: string;
 }
 
-/** What follows from a row's properties, for all its pieces. */
+/** Values derived from a row's props and shared by its parts. */
 interface RowLook {
   readonly palette: ZodaPalette;
   readonly layout: "single" | "title-line" | "stacked" | "centred";
@@ -99,7 +99,7 @@ interface RowLook {
   readonly hasActions: boolean;
 }
 
-/** A line of a list: a mark, a title over a subtitle, a detail, and actions beside them. */
+/** A list row: a leading mark, a title over a subtitle, a trailing detail, and actions. */
 export function ControlListRow(row: ControlListRowProps): ReactElement {
   const { palette, fill } = useControlAppearance();
   const inPageContent = usePageContent();
@@ -116,7 +116,7 @@ export function ControlListRow(row: ControlListRowProps): ReactElement {
   const { isSelected, hasActions } = look;
 
   const background = (state: ControlInteractionState): string => {
-    // With actions, what lies behind row and actions carries the selection.
+    // With actions, the wrapper around the row and its actions shows the selection.
     if (hasActions) return isActiveState(state) ? fill(state, isSelected, disabled) : "transparent";
     return surface && isSelected ? surface.selected : fill(state, isSelected, disabled);
   };
@@ -142,7 +142,7 @@ export function ControlListRow(row: ControlListRowProps): ReactElement {
     "aria-busy": row.loading ?? false,
     "aria-current": (row.current && !row.ancestor) || undefined,
   };
-  const drawn = onPress ? (
+  const rowElement = onPress ? (
     <ControlPressable
       {...box}
       role="button"
@@ -161,10 +161,10 @@ export function ControlListRow(row: ControlListRowProps): ReactElement {
   );
   return hasActions ? (
     <ListRowActions {...row} look={look}>
-      {drawn}
+      {rowElement}
     </ListRowActions>
   ) : (
-    drawn
+    rowElement
   );
 }
 
@@ -244,11 +244,11 @@ function RowTrailing({ trailing, trailingIcon, look }: RowPartProps): ReactNode 
       detail
     ),
   );
-  // A long detail leaves the title its half of the row.
+  // Limit a long detail to half of the row, so that the title keeps its space.
   return isText && slot ? <View style={styles.half}>{slot}</View> : slot;
 }
 
-/** What a row says besides its title: words in a quiet text, an element as it is. */
+/** A row's secondary content: text is rendered muted, and elements unchanged. */
 export function RowDetail({
   numberOfLines = 1,
   children,
@@ -265,7 +265,7 @@ export function RowDetail({
   );
 }
 
-/** Centres a slot on the first line of the title where the subtitle asks for it. */
+/** In the "title-line" layout, centres a slot on the title's first line. */
 function onTitleLine({ layout, titleSize }: RowLook, slot: ReactNode): ReactNode {
   if (!hasContent(slot)) return null;
   if (layout !== "title-line") return slot;
@@ -313,7 +313,7 @@ function titleWeight(row: ControlListRowProps): TextStyle["fontWeight"] {
   return row.current ? (row.currentFontWeight ?? "500") : undefined;
 }
 
-/** The row with its actions beside or over it, on one ground. */
+/** Wraps a row and its actions in one shared background. */
 function ListRowActions({
   leadingAction,
   action,
@@ -358,7 +358,7 @@ function ListRowActions({
   );
 }
 
-/** An action stands outside the row's box and still on the line of its title. */
+/** Aligns an action, which is outside the row's box, with the title's line. */
 function onRowLine(look: RowLook, action: ReactNode): ReactNode {
   if (!hasContent(action)) return null;
   if (look.layout !== "title-line") return <Slot>{action}</Slot>;
@@ -380,7 +380,7 @@ const styles = StyleSheet.create({
   half: { maxWidth: "50%" },
   naturalWidth: { flexGrow: 0, flexShrink: 0 },
   text: { minWidth: 0, gap: SPACING.xxs },
-  // As wide as the icon it takes the place of, so that the title stays where it is.
+  // As wide as the icon that it replaces, so that the title does not shift.
   spinner: { width: iconSize(16), alignItems: "center" },
   trailing: { flexDirection: "row", alignItems: "center", gap: SPACING.sm },
   withActions: { flexDirection: "row", alignItems: "center" },

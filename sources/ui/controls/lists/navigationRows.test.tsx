@@ -26,26 +26,26 @@ test.each([
   [{ expanded: true, highlightExpanded: true }, "#EDEDEF", "rgb(38, 38, 40)", "aria-expanded=true"],
   [{ disabled: true, selected: true }, "#646467", "rgb(38, 38, 40)", "aria-disabled=true"],
   [{ current: true, groupSurface: true }, "#EDEDEF", "rgba(0, 0, 0, 0)", "aria-current=page"],
-])("a target with %j", (props, color, fill, told) => {
+])("a target with %j", (props, color, fill, aria) => {
   render(
     <NavigationTarget label="Projects" {...props}>
       {content}
     </NavigationTarget>,
   );
   const target = screen.getByRole("button", { name: "Projects" });
-  const [state = "", value] = told.split("=");
+  const [state = "", value] = aria.split("=");
   expect(screen.getByTestId("content").textContent).toBe(color);
   expect(target.style.backgroundColor).toBe(fill);
   expect(String(target.getAttribute(state))).toBe(value);
 });
 
-test("a fill box is filled in the target's place", () => {
+test("with a fill box, the box gets the background instead of the target", () => {
   render(<NavigationTarget selected fillBox={{ left: 8, selected: "#010203" }} testID="target" />);
   expect(screen.getByTestId("target").style.backgroundColor).toBe("rgba(0, 0, 0, 0)");
   expect(screen.getByTestId("target-fill").style.backgroundColor).toBe("rgb(1, 2, 3)");
 });
 
-test("where nothing can hover, actions are always told to show", () => {
+test("on a device without hover, actions are always revealed", () => {
   const actions = vi.fn(() => null);
   render(
     <NavigationDisclosure
@@ -65,7 +65,7 @@ test("where nothing can hover, actions are always told to show", () => {
   });
 });
 
-test("a value with a label is read by it", () => {
+test("a value with a label is announced by that label", () => {
   render(<NavigationRowMetadata label="3 sessions">{3}</NavigationRowMetadata>);
   expect(screen.getByRole("img", { name: "3 sessions" }).textContent).toBe("3");
 });
@@ -90,7 +90,7 @@ test.each([
   [1, 19, 19, 1],
   [3, 19, 19, 1 / 3],
   [2.75, 19, 52 / 2.75, 1 / 2.75],
-])("a guide on a screen of %d pixels a unit", (pixels, x, left, width) => {
+])("a guide at a pixel ratio of %d", (pixels, x, left, width) => {
   ratio.of = pixels;
   expect(treeGuideBox(x)).toEqual({ left, width });
   expect(treeGuideLeftUnderMark(12, 16)).toBe(19);

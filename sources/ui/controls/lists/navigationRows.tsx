@@ -21,12 +21,12 @@ import { ControlIcon, ControlText, useControlAppearance } from "../text/controlT
 import { ControlListRow, LIST_ROW_METRICS } from "./listRow";
 import { treeGuideBox, treeGuideLeftUnderMark } from "./treeGuide";
 
-/** The pieces of navigation lists. */
+/** Building blocks for navigation lists. */
 
 export interface NavigationSectionLabelProps {
   readonly children?: ReactNode;
   readonly color?: string;
-  /** Smaller and quieter, whatever the colour. */
+  /** Renders smaller and fainter, ignoring `color`. */
   readonly heading?: boolean;
   readonly testID?: string;
 }
@@ -54,19 +54,19 @@ export function NavigationSectionLabel({
 
 export interface NavigationTargetProps {
   readonly ref?: Ref<View>;
-  /** A function is given the colour of the content. */
+  /** A function child receives the content colour. */
   readonly children?: ReactNode | ((color: string) => ReactNode);
   readonly onPress?: (event: GestureResponderEvent) => void;
   readonly label?: string;
   readonly accessibilityHint?: string;
   readonly accessibilityState?: AccessibilityState;
-  /** The target leads to the place that is shown. */
+  /** The target represents the current location. */
   readonly current?: boolean;
   readonly selected?: boolean;
   readonly expanded?: boolean;
   readonly highlightExpanded?: boolean;
   readonly disabled?: boolean;
-  /** What stands around the target draws its fill. */
+  /** The enclosing group paints the background, so the target does not. */
   readonly groupSurface?: boolean;
   /** Fills only a part of the target, from `left` to its right edge. */
   readonly fillBox?: NavigationFillBox;
@@ -74,7 +74,7 @@ export interface NavigationTargetProps {
   readonly style?: StyleProp<ViewStyle>;
   readonly testID?: string;
   readonly title?: string;
-  /** The id of what the target opens, and what kind of thing that is: for browsers. */
+  /** The id of the popup that the target opens (`aria-controls`). Browsers only. */
   readonly controls?: string;
   readonly hasPopup?: PopupKind;
 }
@@ -113,7 +113,7 @@ export function NavigationTarget({
   const enabledColor = isHighlighted ? palette.text : palette.textSecondary;
   const color = disabled ? palette.textTertiary : enabledColor;
   const content = typeof children === "function" ? children(color) : children;
-  const drawsOwnFill = !groupSurface && !fillBox;
+  const hasOwnFill = !groupSurface && !fillBox;
   return (
     <ControlPressable
       ref={ref}
@@ -135,7 +135,7 @@ export function NavigationTarget({
         style,
         {
           borderRadius: radius,
-          backgroundColor: drawsOwnFill ? fill(state, isHighlighted, disabled) : "transparent",
+          backgroundColor: hasOwnFill ? fill(state, isHighlighted, disabled) : "transparent",
         },
       ]}
     >
@@ -161,7 +161,7 @@ export function NavigationTarget({
   );
 }
 
-/** A target that actions follow directly keeps the width of its content. */
+/** Sizes a target to its content, so that inline actions follow it directly. */
 export function inlineActionsTargetStyle(style: StyleProp<ViewStyle>): ViewStyle {
   const { flex: _, ...placement } = StyleSheet.flatten(style) ?? {};
   return { ...placement, flexGrow: 0, flexShrink: 0, flexBasis: "auto" };
@@ -172,19 +172,22 @@ export interface NavigationDisclosureProps {
   readonly accessibilityLabel?: string;
   readonly open: boolean;
   readonly onToggle: (event: GestureResponderEvent) => void;
-  /** "reveal" sets it apart, as a button that waits for the pointer while the group is open. */
+  /**
+   * "reveal" renders the chevron as a separate button, which shows only on hover while the group is
+   * open.
+   */
   readonly chevron?: "label" | "reveal" | "none";
   readonly heading?: boolean;
-  /** At the row's end. They are told whether what waits for the pointer shows. */
+  /** Actions at the row's end. `revealed` says whether hover-only content should show. */
   readonly actions?: (revealed: boolean) => ReactNode;
-  /** The same, right after the label. */
+  /** Like `actions`, but directly after the label. */
   readonly inlineActions?: (revealed: boolean) => ReactNode;
   readonly style?: StyleProp<ViewStyle>;
   readonly targetStyle?: StyleProp<ViewStyle>;
   readonly testID?: string;
 }
 
-/** The row that folds and unfolds a group. */
+/** The row that expands and collapses a group. */
 export function NavigationDisclosure({
   label,
   accessibilityLabel,
@@ -219,7 +222,7 @@ export function NavigationDisclosure({
         expanded={open}
         onPress={onToggle}
         groupSurface
-        // A long label gives way before it pushes the actions out of the row.
+        // A long label shrinks rather than pushing the actions out of the row.
         style={[
           styles.row,
           inlineActions ? [inlineActionsTargetStyle(targetStyle), styles.shrinking] : targetStyle,
@@ -287,7 +290,7 @@ export interface NavigationInitialsProps {
   readonly current?: boolean;
 }
 
-/** Stands for a row where there is no room for its label. */
+/** Initials that represent a row where its label does not fit. */
 export function NavigationInitials({
   initials,
   tone,
@@ -312,11 +315,11 @@ export function NavigationInitials({
 
 export interface NavigationRowMetadataProps {
   readonly children?: ReactNode;
-  /** Says the value in words. */
+  /** Describes the value for screen readers. */
   readonly label?: string;
-  /** With it, a dot marks the row as selected. */
+  /** If given, a dot with this test id marks the row as selected. */
   readonly indicatorTestID?: string;
-  /** Sets the dot before the value instead of under it. */
+  /** Puts the dot before the value instead of under it. */
   readonly inline?: boolean;
   readonly testID?: string;
 }
@@ -334,7 +337,7 @@ export function NavigationRowMetadata({
     <View
       accessible={Boolean(label)}
       aria-label={label || undefined}
-      // A browser reads a label only where there is a role.
+      // Browsers announce `aria-label` only on an element with a role.
       role={label && !isNativeBuild ? "img" : undefined}
       style={[styles.metadata, inline && styles.inlineMetadata]}
     >
@@ -359,9 +362,9 @@ export function NavigationRowMetadata({
 }
 
 export const NAV_CHILD_ROW_HEIGHT = 32;
-/** How far a child's title stands to the right of its parent's where a guide leads to it. */
+/** The indent of a child's title relative to its parent's, when a guide line is shown. */
 export const NAV_CHILD_INDENT = 16;
-/** Within the child's own row, which begins one pixel further right than the parent's title. */
+/** Relative to the child's row, which starts one pixel to the right of the parent's title. */
 const GUIDED_TITLE_LEFT = NAV_CHILD_INDENT - 1;
 
 export interface NavChildRow {
@@ -377,7 +380,7 @@ export interface NavChildRowsProps {
   readonly rows: readonly NavChildRow[];
   /** The width of the parent row's leading mark. */
   readonly leadingInset: number;
-  /** Draws a line from the parent's mark along the rows. */
+  /** Shows a vertical guide line from the parent's mark along the rows. */
   readonly guide?: boolean;
   readonly style?: StyleProp<ViewStyle>;
   readonly testID?: string;

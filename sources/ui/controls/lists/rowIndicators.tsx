@@ -1,7 +1,7 @@
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { type ComponentType, createContext, isValidElement, type ReactNode } from "react";
 
-/** What a row stands for, in place of a mark that its caller draws. */
+/** The entity that a row represents, passed instead of a ready-made mark. */
 export type RowIndicatorValue =
   | { readonly project: { readonly id: string; readonly title: string } }
   | { readonly session: object }
@@ -20,7 +20,7 @@ export function isRowIndicator(value: unknown): value is RowIndicatorValue {
 
 export interface RowIndicatorMarks {
   readonly Leading: ComponentType<{ readonly value: RowIndicatorValue; readonly tight?: boolean }>;
-  /** Draws the row's own trailing content too. */
+  /** Must also render its children, which are the row's own trailing content. */
   readonly Trailing: ComponentType<{
     readonly value: RowIndicatorValue;
     readonly children?: ReactNode;
@@ -28,8 +28,8 @@ export interface RowIndicatorMarks {
 }
 
 /**
- * How the marks of projects, sessions and machines reach the rows. Whoever knows them provides them around
- * the screens; without them a row keeps only its own trailing content.
+ * Supplies the project, session and machine marks to rows; the feature code provides it. Without a
+ * provider, a row shows only its own trailing content.
  */
 export const RowIndicatorContext = createContext<RowIndicatorMarks>({
   Leading: () => null,

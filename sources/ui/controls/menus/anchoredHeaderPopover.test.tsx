@@ -9,14 +9,14 @@ vi.hoisted(() => {
   });
 });
 
-type Wishes = Parameters<typeof popoverPlace>[0];
+type Options = Parameters<typeof popoverPlace>[0];
 
 const phone = { window: { width: 390, height: 800 }, margin: 8 };
 const desktop = { window: { width: 1000, height: 800 }, margin: 12 };
 const anchor = { x: 100, y: 100, width: 60, height: 40 };
 const known = { ordinaryWidth: 360, contentHeight: 200 };
 
-test.each<[string, Wishes, [number, number, number, number]]>([
+test.each<[string, Options, [number, number, number, number]]>([
   ["without an anchor", { ...desktop, ...known }, [628, 12, 360, 560]],
   ["in a narrow window", { ...phone, ...known, maxWidth: 360 }, [22, 8, 360, 560]],
   [
@@ -62,12 +62,12 @@ test.each<[string, Wishes, [number, number, number, number]]>([
     },
     [12, 148, 200, 560],
   ],
-])("a popover %s", (_, wishes, place) => {
-  const { left, top, width, maxHeight } = popoverPlace(wishes);
+])("a popover %s", (_, options, place) => {
+  const { left, top, width, maxHeight } = popoverPlace(options);
   expect([left, top, width, maxHeight]).toEqual(place);
 });
 
-test("content that becomes lower, as a menu does in a search, keeps its place until the next opening", () => {
+test("content that gets shorter, as in a menu search, keeps its position until reopened", () => {
   const measured = vi.spyOn(HTMLElement.prototype, "getBoundingClientRect");
   measured.mockReturnValue(new DOMRect(0, 0, 360, 500));
   const popover = (visible: boolean) => (

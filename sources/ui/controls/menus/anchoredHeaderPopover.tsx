@@ -13,10 +13,12 @@ import { measureInWindow, useWindowPlace } from "./windowPlace";
 
 export interface AnchoredHeaderPopoverProps {
   readonly visible: boolean;
-  /** Asked by a press beside the panel, the back button and Escape. */
+  /** Called on a press outside the panel, the back button and Escape. */
   readonly onClose: () => void;
   readonly children?: ReactNode;
-  /** The view from which the panel hangs, or its rectangle in the window. */
+  /**
+   * The view that the panel is anchored to. Alternatively, pass its window rectangle as `anchor`.
+   */
   readonly anchorRef?: RefObject<View | null>;
   readonly anchor?: AnchorRectangle;
   /** The edge of the anchor with which the panel lines up. */
@@ -29,12 +31,12 @@ export interface AnchoredHeaderPopoverProps {
   readonly mobileSheetBreakpoint?: number;
   /** A raised panel without a border. */
   readonly borderless?: boolean;
-  /** The content draws its own surface. */
+  /** The content renders its own background. */
   readonly flatMenu?: boolean;
   readonly testID?: string;
 }
 
-/** Hangs a panel from a control: below it where there is room, else above. */
+/** A panel anchored to a control: below it if it fits, otherwise above. */
 export function AnchoredHeaderPopover({
   visible,
   onClose,
@@ -46,18 +48,18 @@ export function AnchoredHeaderPopover({
   borderless = false,
   flatMenu = false,
   testID = "header-popover",
-  ...wishes
+  ...placeOptions
 }: AnchoredHeaderPopoverProps): ReactElement | null {
   const window = useWindowSize();
   const measured = useWindowPlace(anchor ? undefined : anchorRef, visible);
   const content = useRef<View>(null);
-  // The greatest since the panel opened: content that a search makes lower would else leave its place, and
-  // could not grow again where there is little room.
+  // The largest height since the panel opened. Otherwise content shortened by a search would move
+  // the panel, and might not have room to grow again.
   const [contentHeight, setContentHeight] = useState(0);
   const growTo = (height: number) => setContentHeight((before) => Math.max(before, height));
 
-  // Known before the panel shows, or it would jump to the other side of its anchor. The phone answers later:
-  // until then the height of the last opening serves.
+  // Measure before the first paint, or the panel would jump to the other side of its anchor. The
+  // phone measures asynchronously and uses the previous opening's height until then.
   useLayoutEffect(() => {
     if (visible) measureInWindow(content.current, ({ height }) => setContentHeight(height));
   }, [visible]);
@@ -65,7 +67,7 @@ export function AnchoredHeaderPopover({
   if (!visible) return null;
   const isNarrow = window.width <= mobileSheetBreakpoint;
   const place = popoverPlace({
-    ...wishes,
+    ...placeOptions,
     window,
     margin: isNarrow ? 8 : 12,
     anchor: anchor ?? measured,
@@ -93,7 +95,7 @@ export function AnchoredHeaderPopover({
         ref={content}
         collapsable={false}
         testID={`${testID}-content`}
-        // In a low window what can scroll gives way.
+        // In a short window, let scrollable content shrink.
         style={{ flexShrink: 1, minHeight: 0 }}
         onLayout={({ nativeEvent }) => growTo(nativeEvent.layout.height)}
       >
@@ -116,17 +118,17 @@ export function AnchoredHeaderPopover({
 /** Between the anchor and the panel. */
 const GAP = 8;
 
-interface PopoverWishes
+interface PopoverPlaceOptions
   extends Pick<
     AnchoredHeaderPopoverProps,
     "placement" | "maxWidth" | "maxHeight" | "matchAnchorWidth" | "anchor"
   > {
   readonly window: { readonly width: number; readonly height: number };
-  /** Kept free at the window's edges. */
+  /** The minimum distance from the window's edges. */
   readonly margin: number;
-  /** Where nothing else decides the width. */
+  /** The default width. */
   readonly ordinaryWidth: number;
-  /** 0 while nobody knows it: then the panel is taken for as high as it may be. */
+  /** 0 if not measured yet, in which case the maximum height is assumed. */
   readonly contentHeight: number;
 }
 
@@ -140,7 +142,7 @@ export function popoverPlace({
   matchAnchorWidth = false,
   ordinaryWidth,
   contentHeight,
-}: PopoverWishes) {
+}: PopoverPlaceOptions) {
   const matchedWidth = matchAnchorWidth && anchor?.width ? anchor.width : null;
   const sideMargin = matchedWidth === null ? margin : Math.min(margin, 8);
   const wantedWidth =
@@ -156,7 +158,7 @@ export function popoverPlace({
 
   const height = Math.min(contentHeight || limit, limit);
   const below = anchor.y + anchor.height + GAP;
-  // A keyboard takes the window's lower end, and an anchor there with it. The panel gets what is left.
+  // If the keyboard covers the anchor, place the panel at the top of the remaining space.
   const isCovered = anchor.y > window.height - margin;
   const above = isCovered ? margin : Math.max(margin, anchor.y - height - GAP);
   const wantedLeft = placement === "end" ? anchor.x + anchor.width - width : anchor.x;

@@ -11,15 +11,15 @@ import {
   MenuTrigger,
 } from "./controlMenus";
 
-/** Whether an item is highlighted and checked, and what is told of it. */
-function drawItem(props: Partial<ControlMenuItemProps>) {
+/** Returns an item's highlight, check mark and ARIA attributes. */
+function renderItem(props: Partial<ControlMenuItemProps>) {
   const { container, unmount } = render(<ControlMenuItem label="Open" {...props} testID="item" />);
   const item = screen.getByTestId("item");
   const { backgroundColor } = getComputedStyle(item);
   const result = {
     highlighted: backgroundColor !== "rgba(0, 0, 0, 0)",
     mark: container.querySelector("svg")?.getAttribute("stroke") ?? null,
-    told: ["aria-selected", "aria-checked", "aria-current"].filter(
+    aria: ["aria-selected", "aria-checked", "aria-current"].filter(
       (name) => item.getAttribute(name) === "true",
     ),
   };
@@ -49,12 +49,12 @@ test.each([
   ],
 ] satisfies [Partial<ControlMenuItemProps>, boolean, string | null, string[]][])(
   "a menu item with %j",
-  (props, highlighted, mark, told) => {
-    expect(drawItem(props)).toEqual({ highlighted, mark, told });
+  (props, highlighted, mark, aria) => {
+    expect(renderItem(props)).toEqual({ highlighted, mark, aria });
   },
 );
 
-test("an item shows one detail at most, and with an icon alone none", () => {
+test("an item shows at most one detail, and none if it is icon-only", () => {
   const { rerender } = render(
     <ControlMenuItem label="Copy" description="All of it" inlineDetail="short" testID="item" />,
   );
@@ -68,7 +68,7 @@ test("an item shows one detail at most, and with an icon alone none", () => {
   expect([item().textContent, item().getAttribute("aria-label")]).toEqual(["", "Copy"]);
 });
 
-test("a menu is walked with the arrow keys, past what is disabled, and left with Escape", () => {
+test("the arrow keys move through a menu, skipping disabled items, and Escape closes it", () => {
   const dismiss = vi.fn();
   render(
     <ControlMenu accessibilityLabel="Actions" onDismiss={dismiss}>
@@ -88,7 +88,7 @@ test("a menu is walked with the arrow keys, past what is disabled, and left with
   expect(dismiss).toHaveBeenCalledTimes(1);
 });
 
-test("while an input method offers its words, the arrow keys are its own", () => {
+test("the arrow keys are left to an input method while it is composing", () => {
   render(
     <ControlMenu>
       <input aria-label="Search" />
@@ -108,7 +108,7 @@ test("a menu stands out by its shadow", () => {
   );
 });
 
-test("a trigger says whether its menu is open", () => {
+test("a trigger reports whether its menu is open", () => {
   const { rerender } = render(
     <MenuTrigger label="Model" accessory={<View />} testID="model" onPress={() => {}} />,
   );

@@ -24,14 +24,14 @@ import {
   useControlAppearance,
 } from "../text/controlText";
 
-/** What menus are made of. Opening, placing and closing one is its owner's business. */
+/** Building blocks for menus. The caller opens, positions and closes the menu. */
 
 export interface ControlMenuProps {
   readonly children?: ReactNode;
   readonly width?: number;
   readonly style?: StyleProp<ViewStyle>;
   readonly accessibilityLabel?: string;
-  /** Asked by Escape, in a browser. */
+  /** Called on Escape, in a browser. */
   readonly onDismiss?: () => void;
   readonly testID?: string;
   readonly nativeID?: string;
@@ -57,7 +57,7 @@ export function ControlMenu({
       aria-label={accessibilityLabel}
       style={[
         styles.menu,
-        // A browser needs the whole shadow in one place.
+        // react-native-web needs all shadow properties in the same style object.
         { ...MENU_SHADOW, shadowColor: palette.black, width, backgroundColor: palette.menu },
         style,
       ]}
@@ -74,11 +74,14 @@ const MENU_SHADOW = {
   elevation: 8,
 } as const;
 
-/** Browsers leave the arrow keys of a menu to the page. A search field in it would keep them to itself. */
+/**
+ * Adds arrow-key navigation in browsers, in the capture phase because a search field would swallow
+ * the keys.
+ */
 const menuKeys: object = isNativeBuild ? {} : { onKeyDownCapture: moveThroughMenu };
 
 function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
-  // An input method goes through its words with the same keys.
+  // An input method uses the same keys to choose among its candidates.
   if (event.nativeEvent.isComposing) return;
   const items = dialogFocusTargets(event.currentTarget);
   const focused = items.indexOf(document.activeElement as HTMLElement);
@@ -95,25 +98,25 @@ function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
   items.at(next % items.length)?.focus();
 }
 
-/** Where item labels begin, for what has to stand in line with them. */
+/** The left offset of item labels, for content that must line up with them. */
 export const MENU_ITEM_ICON_LABEL_INSET = SPACING.sm + iconSize(16) + SPACING.m;
 
 export interface ControlMenuItemProps {
   readonly label: string;
   /** A second line. */
   readonly description?: string;
-  /** On the label's line, and only without a description. It gives way before the label does. */
+  /** Shown on the label's line, unless there is a description. It shrinks before the label does. */
   readonly inlineDetail?: string;
   readonly icon?: string;
-  /** An element in place of the icon. */
+  /** An element to render instead of the icon. */
   readonly iconContent?: ReactNode;
   readonly iconOnly?: boolean;
   readonly selected?: boolean;
-  /** Whether the item stands for the place that is shown. */
+  /** Whether the item represents the current location. */
   readonly current?: boolean;
-  /** Leaves a chosen item without its check. */
+  /** Hides the check mark of a selected item. */
   readonly selectionMark?: "none";
-  /** Draws the item as if the pointer were over it. */
+  /** Renders the item as if hovered. */
   readonly highlighted?: boolean;
   readonly shortcut?: string;
   readonly trailing?: ReactNode;
@@ -125,7 +128,7 @@ export interface ControlMenuItemProps {
   readonly accessibilityLabel?: string;
   readonly accessibilityHint?: string;
   readonly accessibilityState?: AccessibilityState;
-  /** Applied last, so that a caller may keep a fill of its own. */
+  /** Applied last, so that a caller can override the background. */
   readonly style?: StyleProp<ViewStyle>;
   readonly title?: string;
   readonly testID?: string;
@@ -263,7 +266,7 @@ function MenuItemText({
   );
 }
 
-/** The colours of a trigger that stands for something coloured, such as a project. */
+/** The colours of a trigger that represents something coloured, such as a project. */
 export interface MenuTriggerTint {
   readonly rest: string;
   readonly hover: string;
@@ -272,7 +275,7 @@ export interface MenuTriggerTint {
 }
 
 export interface MenuTriggerProps {
-  /** Reaches the pressable, which owners measure to place the menu. */
+  /** Forwarded to the pressable, so that the caller can measure it to position the menu. */
   readonly ref?: Ref<View>;
   readonly label: string;
   readonly accessibilityLabel?: string;
@@ -280,7 +283,7 @@ export interface MenuTriggerProps {
   readonly onPress?: () => void;
   readonly disabled?: boolean;
   readonly leading?: ReactNode;
-  /** Goes away as a whole when the trigger is too narrow for it. */
+  /** Hidden entirely when the trigger is too narrow for it. */
   readonly accessory?: ReactNode;
   readonly meter?: ReactNode;
   /** "row" is taller and its label fills the width. */
@@ -326,7 +329,7 @@ export function MenuTrigger({
       ref={ref}
       role="button"
       aria-label={accessibilityLabel ?? label}
-      // What is chosen, where the name says what it is chosen for.
+      // If the accessible name differs from the label, announce the label as the current value.
       aria-valuetext={accessibilityLabel === label ? undefined : accessibilityLabel && label}
       aria-expanded={expanded}
       aria-controls={controls}
@@ -382,7 +385,7 @@ export interface MenuPartProps {
   readonly testID?: string;
 }
 
-/** Gives its room away before its neighbours do, and is gone from sight as soon as it would be cut. */
+/** Shrinks before its neighbours do, and becomes invisible as soon as it would be clipped. */
 export function ShrinkAwayAccessory({ children, testID }: MenuPartProps): ReactElement {
   const [room, setRoom] = useState(0);
   const [needed, setNeeded] = useState(0);
@@ -463,7 +466,8 @@ const styles = StyleSheet.create({
   trigger: { minWidth: 0, paddingHorizontal: SPACING.sm },
   hugging: { alignSelf: "flex-start", maxWidth: "100%" },
   triggerLabel: { minWidth: 0, flexShrink: 1 },
-  // A phone measures the content at its own width only in a box that scrolls. It cuts both alike.
+  // A phone measures content at its natural width only with `overflow: "scroll"`, which clips just
+  // the same.
   accessory: { flexDirection: "row", overflow: isNativeBuild ? "scroll" : "hidden" },
   accessoryContent: { flexDirection: "row", alignItems: "center", flexShrink: 0 },
   divider: { height: 1, marginVertical: SPACING.xs },

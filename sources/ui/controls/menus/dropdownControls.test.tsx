@@ -24,16 +24,16 @@ const options = [
 ];
 const log = vi.fn();
 
-function draw(props: Partial<DropdownProps> = {}) {
+function renderDropdown(props: Partial<DropdownProps> = {}) {
   log.mockClear();
-  const told = (name: string) => (value?: unknown) => log(name, value);
+  const logAs = (name: string) => (value?: unknown) => log(name, value);
   const dropdown = (more: Partial<DropdownProps>) => (
     <Dropdown
       label="Model"
       value="fast"
       options={options}
-      onChange={told("change")}
-      onOpenChange={told("open")}
+      onChange={logAs("change")}
+      onOpenChange={logAs("open")}
       testID="model"
       {...props}
       {...more}
@@ -61,8 +61,8 @@ const search = (text: string) => {
   return field;
 };
 
-test("a choice closes the menu first, and is told only when it is new", () => {
-  draw();
+test("choosing closes the menu first, and calls onChange only for a new value", () => {
+  renderDropdown();
   open();
   expect(screen.getByRole("menuitemradio", { name: "Fast", checked: true })).toBeTruthy();
   choose("Deep");
@@ -82,21 +82,21 @@ test("a choice closes the menu first, and is told only when it is new", () => {
 });
 
 test("the trigger shows the choice, else a placeholder, else the label", () => {
-  const redraw = draw();
+  const update = renderDropdown();
   const shown = () => screen.getByTestId("model").textContent;
   expect(shown()).toBe("Fast");
-  redraw({ value: "", placeholder: "Choose" });
+  update({ value: "", placeholder: "Choose" });
   expect(shown()).toBe("Choose");
-  redraw({ value: "" });
+  update({ value: "" });
   expect(shown()).toBe("Model");
 });
 
-function ToldMark({ providerId }: { readonly providerId: string }) {
+function FakeMark({ providerId }: { readonly providerId: string }) {
   return <Text>{providerId}</Text>;
 }
-const branding = { useBrandAsset: () => null, Mark: () => null, LineMark: ToldMark };
+const branding = { useBrandAsset: () => null, Mark: () => null, LineMark: FakeMark };
 
-test("the mark of its provider stands for an option in the menu and in the trigger", () => {
+test("an option's provider mark shows in the menu and in the trigger", () => {
   render(
     <ProviderBrandingContext value={branding}>
       <Dropdown
@@ -113,8 +113,8 @@ test("the mark of its provider stands for an option in the menu and in the trigg
   expect(screen.getByRole("menuitemradio").textContent).toBe("zanvoFast");
 });
 
-test("further versions unfold, and are folded again at the next opening", () => {
-  draw();
+test("more versions expand, and are collapsed again when the menu reopens", () => {
+  renderDropdown();
   open();
   expect(entries()).toEqual(["Fast", "Deep", "More versions", "Off"]);
   choose("More versions");
@@ -128,7 +128,7 @@ test("further versions unfold, and are folded again at the next opening", () => 
 });
 
 test("a search goes through all tabs, and Enter chooses its first match", () => {
-  draw({
+  renderDropdown({
     spacious: true,
     tabs: [
       { id: "home", label: "Home" },
@@ -154,7 +154,7 @@ test("a search goes through all tabs, and Enter chooses its first match", () => 
 });
 
 test("what Enter would choose is highlighted like an item under the pointer, its description too", () => {
-  draw({
+  renderDropdown({
     searchable: true,
     options: [
       { id: "fast", label: "Fast", description: "Answers at once" },
@@ -170,7 +170,7 @@ test("what Enter would choose is highlighted like an item under the pointer, its
 });
 
 test("the arrow keys go through an open menu, and the focus returns to the trigger", () => {
-  const redraw = draw();
+  const update = renderDropdown();
   const focused = () => document.activeElement?.getAttribute("aria-label");
   const press = (key: string) => fireEvent.keyDown(document.activeElement as Element, { key });
   screen.getByTestId("model").focus();
@@ -181,7 +181,7 @@ test("the arrow keys go through an open menu, and the focus returns to the trigg
   press("Escape");
   expect([isOpen(), focused()]).toEqual([false, "Model"]);
 
-  redraw({ searchable: true });
+  update({ searchable: true });
   open();
   press("End");
   expect(focused()).toBe("Search model");
@@ -189,29 +189,29 @@ test("the arrow keys go through an open menu, and the focus returns to the trigg
   expect(focused()).toBe("Fast");
 });
 
-test("only long menus can be searched unless they say so", () => {
+test("only long menus are searchable by default", () => {
   const many = (count: number) =>
     Array.from({ length: count }, (_, index) => ({ id: String(index), label: `Model ${index}` }));
-  const redraw = draw({ options: many(12) });
+  const update = renderDropdown({ options: many(12) });
   open();
   expect(screen.queryByRole("textbox")).toBeNull();
-  redraw({ options: many(13) });
+  update({ options: many(13) });
   expect(screen.getByRole("textbox", { name: "Search model" })).toBeTruthy();
 });
 
 test("an action closes the menu before it begins", () => {
   const act = vi.fn(() => expect(log).toHaveBeenLastCalledWith("open", false));
-  draw({ actions: [{ label: "Add model", onPress: act }] });
+  renderDropdown({ actions: [{ label: "Add model", onPress: act }] });
   open();
   choose("Add model");
   expect(act).toHaveBeenCalledTimes(1);
 });
 
-test("a dropdown that is disabled while open closes, and says so once to an owner who does not listen", () => {
-  const redraw = draw({ open: true });
+test("a controlled dropdown disabled while open closes and notifies once, even if the parent ignores it", () => {
+  const update = renderDropdown({ open: true });
   expect(isOpen()).toBe(true);
-  redraw({ open: true, disabled: true });
-  redraw({ open: true, disabled: true });
+  update({ open: true, disabled: true });
+  update({ open: true, disabled: true });
   expect(isOpen()).toBe(false);
   expect(log.mock.calls).toEqual([["open", false]]);
   open();

@@ -29,11 +29,11 @@ export {
 } from "./dropdownMenu";
 export type { DropdownOption } from "./dropdownOptions";
 
-/** What a trigger of the caller's own is drawn from. */
+/** The state passed to a custom trigger. */
 export interface DropdownTriggerState {
   readonly open: boolean;
   readonly toggle: () => void;
-  /** For the view from which the menu hangs. It must have `collapsable={false}`. */
+  /** Attach it to the view that the menu is anchored to, which must have `collapsable={false}`. */
   readonly ref: RefObject<View | null>;
   /** The menu's id while it is open. */
   readonly controls: string | undefined;
@@ -47,10 +47,10 @@ export interface DropdownProps
     > {
   /** The trigger's text while nothing is chosen. */
   readonly placeholder?: string;
-  /** In place of the chosen option's mark. */
+  /** Replaces the selected option's mark. */
   readonly leading?: ReactNode;
   readonly disabled?: boolean;
-  /** Once given, the owner opens and closes, as `onOpenChange` asks. */
+  /** If given, the dropdown is controlled, and requests changes through `onOpenChange`. */
   readonly open?: boolean;
   readonly onOpenChange?: (open: boolean) => void;
   readonly onOpen?: () => void;
@@ -59,7 +59,7 @@ export interface DropdownProps
   readonly popoverTestID?: string;
 }
 
-/** One choice out of several, in a menu that can be searched. */
+/** A single-choice dropdown with an optionally searchable menu. */
 export function Dropdown({
   accessory,
   accessibilityLabel,
@@ -86,8 +86,8 @@ export function Dropdown({
   const menuId = menuNativeID ?? ownId;
   const window = useWindowSize();
 
-  const asksOpen = openByOwner ?? ownOpen;
-  const open = asksOpen && !disabled;
+  const isOpenRequested = openByOwner ?? ownOpen;
+  const open = isOpenRequested && !disabled;
   const change = (next: boolean): void => {
     setOwnOpen(next);
     onOpenChange?.(next);
@@ -100,8 +100,8 @@ export function Dropdown({
 
   const closeDisabled = useEffectEvent(() => change(false));
   useEffect(() => {
-    if (disabled && asksOpen) closeDisabled();
-  }, [disabled, asksOpen]);
+    if (disabled && isOpenRequested) closeDisabled();
+  }, [disabled, isOpenRequested]);
 
   const chosen = menu.options.find((option) => option.id === menu.value);
   const controls = open ? menuId : undefined;

@@ -47,7 +47,7 @@ export interface DropdownMenuProps {
   readonly onChange: (id: string) => void;
   readonly onDismiss: () => void;
   readonly actions?: readonly DropdownAction[];
-  /** Long menus can be searched in any case. */
+  /** Long menus are searchable regardless. */
   readonly searchable?: boolean;
   readonly footer?: ReactNode;
   /** A roomy menu that can always be searched. */
@@ -68,7 +68,7 @@ export interface DropdownMenuLimits {
   readonly list: number;
 }
 
-/** How high the parts of a menu may be in a window of this height. */
+/** The maximum heights of a menu's parts in a window of this height. */
 export function dropdownMenuLimits(
   windowHeight: number,
   spacious = false,
@@ -82,7 +82,7 @@ export function dropdownMenuLimits(
   return { popover, menu, list: menu - aroundList };
 }
 
-/** Keeps its search, tab and unfolded sections for as long as it is shown. */
+/** The dropdown's menu. Its search, tab and expanded sections reset when it unmounts. */
 export function DropdownMenu({
   label,
   value,
@@ -112,7 +112,8 @@ export function DropdownMenu({
   const hasSearch = searchable || spacious || options.length > LONG_MENU;
   const limits = dropdownMenuLimits(useWindowSize().height, spacious, tabs.length > 0);
 
-  // A browser's arrow keys work from inside the menu, where a search field would have the focus by itself.
+  // In a browser the arrow keys need the focus inside the menu. A search field takes it
+  // automatically.
   const takesFocus = useRef(!isNativeBuild && !hasSearch);
   useEffect(() => {
     if (takesFocus.current) heading.current?.focus();
@@ -236,7 +237,7 @@ function DropdownSectionRows({
   readonly value: string | undefined;
   readonly match: DropdownOption | undefined;
   readonly hasHeading: boolean;
-  /** The list is that of a tab without headings. */
+  /** True for the list of a tab without headings. */
   readonly onTab: boolean;
   readonly spacious: boolean;
   readonly isExpanded: boolean;
@@ -298,13 +299,13 @@ function DropdownSectionRows({
 }
 
 function MenuCount({ children }: { readonly children: number }): ReactElement {
-  // Fainter text could not be read on the highlight.
+  // Fainter text would be unreadable on the highlight.
   const { menuHint } = useZodaTheme();
   return <Text style={[styles.count, { color: menuHint }]}>{children}</Text>;
 }
 
 const styles = StyleSheet.create({
-  // In a low window the list gives way, and what stands around it stays in reach.
+  // In a short window the list shrinks, so that the parts around it stay reachable.
   menu: { width: "100%", minWidth: 230, flexShrink: 1 },
   spaciousMenu: { padding: SPACING.md },
   inset: { paddingLeft: SPACING.xs },

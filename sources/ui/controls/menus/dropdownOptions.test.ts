@@ -12,20 +12,20 @@ const options: DropdownOption[] = [
 const list = (query = "", tab: string | null = null, ...expanded: string[]) =>
   dropdownSections(options, { query, tab, expanded: new Set(expanded) });
 
-/** As "section: options +further versions". */
-const drawn = (...filter: Parameters<typeof list>) =>
+/** Formats each section as "section: options +moreCount". */
+const summary = (...filter: Parameters<typeof list>) =>
   list(...filter).map(
     ({ name, options: listed, moreCount }) =>
       `${name}: ${listed.map((option) => option.id).join(" ")} +${moreCount}`,
   );
 
-test("options stand by section, further versions behind a count", () => {
-  expect(drawn()).toEqual([": plain +0", "Alpha: a1 +1", "constructor: b +0", "Gamma:  +1"]);
-  expect(drawn("  ", null, "Alpha")[1]).toBe("Alpha: a1 a0 +1");
+test("options are grouped by section, with more versions behind a count", () => {
+  expect(summary()).toEqual([": plain +0", "Alpha: a1 +1", "constructor: b +0", "Gamma:  +1"]);
+  expect(summary("  ", null, "Alpha")[1]).toBe("Alpha: a1 a0 +1");
 });
 
 test("a tab lists its own options and those of every tab, and counts all further versions", () => {
-  expect(drawn("", "home")).toEqual([
+  expect(summary("", "home")).toEqual([
     ": plain +0",
     "constructor: b +0",
     "Alpha:  +1",
@@ -33,11 +33,11 @@ test("a tab lists its own options and those of every tab, and counts all further
   ]);
 });
 
-test("a search looks at labels, descriptions and sections, through everything", () => {
-  expect(drawn(" ALPHA ")).toEqual(["Alpha: a1 a0 +0"]);
-  expect(drawn("quick")).toEqual(["constructor: b +0"]);
-  expect(drawn("old")).toEqual(["Gamma: c0 +0"]);
-  expect(drawn("none")).toEqual([]);
+test("a search matches labels, descriptions and sections across all options", () => {
+  expect(summary(" ALPHA ")).toEqual(["Alpha: a1 a0 +0"]);
+  expect(summary("quick")).toEqual(["constructor: b +0"]);
+  expect(summary("old")).toEqual(["Gamma: c0 +0"]);
+  expect(summary("none")).toEqual([]);
 });
 
 test("the first match is the first that can be chosen", () => {

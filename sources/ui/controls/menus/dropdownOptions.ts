@@ -5,17 +5,17 @@ export interface DropdownOption {
   readonly id: string;
   readonly label: string;
   readonly description?: string;
-  /** In place of the description on a tab without headings. */
+  /** Replaces the description on a tab without headings. */
   readonly tabDescription?: string;
-  /** The heading under which the option stands. */
+  /** The heading that the option is listed under. */
   readonly section?: string;
-  /** A further version: out of sight until its section is unfolded or somebody searches. */
+  /** Hidden behind "More versions" until its section is expanded or the user searches. */
   readonly more?: boolean;
-  /** The tabs that list the option; all of them unless given. */
+  /** The tabs that list the option; all of them by default. */
   readonly tabs?: readonly string[];
-  /** The provider's mark stands before the label. */
+  /** Shows this provider's mark before the label. */
   readonly providerId?: string;
-  /** The same for what has no provider. */
+  /** The mark before the label, for an option without a provider. */
   readonly leading?: ReactNode | RowIndicatorValue;
   readonly trailing?: ReactNode;
   readonly count?: number;
@@ -28,7 +28,7 @@ export interface DropdownSection {
   /** Empty for options without a section. */
   readonly name: string;
   readonly options: readonly DropdownOption[];
-  /** How many further versions there are, listed or not; 0 while searching. */
+  /** The number of `more` options, whether listed or not; 0 while searching. */
   readonly moreCount: number;
 }
 
@@ -36,13 +36,13 @@ export interface DropdownFilter {
   readonly query: string;
   /** Null shows the options of every tab. */
   readonly tab: string | null;
-  /** The names of the unfolded sections. */
+  /** The names of the expanded sections. */
   readonly expanded: ReadonlySet<string>;
 }
 
 export const isSearch = (query: string): boolean => query.trim() !== "";
 
-/** What a menu lists, by section. A search goes through everything, whatever the tab. */
+/** The options to list, grouped by section. A search covers all tabs. */
 export function dropdownSections(
   options: readonly DropdownOption[],
   { query, tab, expanded }: DropdownFilter,
@@ -70,7 +70,10 @@ export function dropdownSections(
   return [...sections].map(([name, section]) => ({ name, ...section }));
 }
 
-/** What Enter in the search field chooses: the first match that can be chosen, in the options' own order. */
+/**
+ * The option that Enter selects in the search field: the first enabled match, in the original
+ * order.
+ */
 export function firstMatch(
   options: readonly DropdownOption[],
   sections: readonly DropdownSection[],

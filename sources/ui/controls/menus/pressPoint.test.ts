@@ -18,6 +18,6 @@ test.each([
   [{}, placed, [60, 40]],
   [{}, row({ left: 10, top: 20 }), [0, 0]],
   [undefined, null, [0, 0]],
-])("press %# was at its first usable point", (event, element, [x, y]) => {
+])("press %# uses the first available coordinates", (event, element, [x, y]) => {
   expect(pressPoint(event, element)).toEqual({ x, y });
 });

@@ -8,8 +8,8 @@ export interface PressPoint {
 type PressedBox = Partial<Record<"left" | "top" | "width" | "height", number>>;
 
 /**
- * Where in the window a press was, for a menu that opens there. Platforms tell it in different places and by
- * different names; the last resort is the middle of what was pressed.
+ * The window coordinates of a press, for opening a menu there. Platforms report them in different
+ * fields; the fallback is the centre of the pressed element.
  */
 export function pressPoint(event: unknown, element?: unknown): PressPoint {
   const press = isRecord(event) ? event : {};

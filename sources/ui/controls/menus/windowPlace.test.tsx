@@ -10,12 +10,12 @@ vi.hoisted(() => {
   });
 });
 
-// As on the phone, where the answer comes a little later.
+// Act as the phone, which measures asynchronously.
 vi.mock("@zanvo/zoda/platform/target", async (original) => ({
   ...(await original<object>()),
   isNativeBuild: true,
 }));
-// The phone's icons cannot be drawn here.
+// Native icons cannot be rendered in this test.
 vi.mock("../text/controlText", async (original) => ({
   ...(await original<object>()),
   ControlIcon: () => null,
@@ -32,26 +32,26 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const answer = () => act(() => vi.runAllTimers());
+const finishMeasuring = () => act(() => vi.runAllTimers());
 const popover = () => screen.queryByTestId("hint-popover");
 const place = () => [popover()?.style.left, popover()?.style.top];
 
-test("a popover waits in the corner for its place, and a place that comes too late opens nothing", () => {
+test("a popover sits in the corner until measured, and a late measurement does not reopen it", () => {
   render(<InfoHint text="Help" accessibilityLabel="About keys" testID="hint" />);
   const press = () => fireEvent.click(screen.getByTestId("hint"));
   const close = () => fireEvent.click(popover()?.previousElementSibling as Element);
   press();
   close();
-  answer();
+  finishMeasuring();
   expect(popover()).toBeNull();
 
   press();
   expect(place()).toEqual(["8px", "8px"]);
-  answer();
+  finishMeasuring();
   expect(place()).toEqual(["100px", "228px"]);
 });
 
-test("a popover that opens again stands where it stood before, without waiting for an answer", () => {
+test("a reopened popover uses its previous position without waiting for a measurement", () => {
   const popover = (visible: boolean) => (
     <AnchoredHeaderPopover
       visible={visible}
@@ -61,7 +61,7 @@ test("a popover that opens again stands where it stood before, without waiting f
   );
   const top = () => screen.getByTestId("header-popover").style.top;
   const { rerender } = render(popover(true));
-  answer();
+  finishMeasuring();
   expect(top()).toBe("648px");
   rerender(popover(false));
   rerender(popover(true));

@@ -5,9 +5,9 @@ import type { View } from "react-native";
 import type { AnchorRectangle } from "../../overlays/overlay";
 
 /**
- * Where a view stands in the window, for what opens beside it; it is asked for at every opening. The phone
- * answers a little later, and an answer that comes after the closing counts no more. The view must have
- * `collapsable={false}`. Undefined until there was an answer.
+ * Measures a view in the window each time its popover opens; undefined until then. The phone
+ * measures asynchronously, and a result that arrives after closing is ignored. The view must have
+ * `collapsable={false}`.
  */
 export function useWindowPlace(
   view: RefObject<View | null> | undefined,
@@ -16,31 +16,32 @@ export function useWindowPlace(
   const [place, setPlace] = useState<AnchorRectangle>();
   const { width, height } = useWindowSize();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a window of another size moves the view
+  // biome-ignore lint/correctness/useExhaustiveDependencies: resizing the window moves the view
   useLayoutEffect(() => {
     if (!isOpen) return;
-    let isAsked = true;
-    measureInWindow(view?.current, (answer) => {
-      if (isAsked && Number.isFinite(answer.x) && Number.isFinite(answer.y)) setPlace(answer);
+    let isCurrent = true;
+    measureInWindow(view?.current, (measured) => {
+      if (isCurrent && Number.isFinite(measured.x) && Number.isFinite(measured.y))
+        setPlace(measured);
     });
     return () => {
-      isAsked = false;
+      isCurrent = false;
     };
   }, [view, isOpen, width, height]);
 
   return place;
 }
 
-/** A browser answers at once, before anything shows at a wrong place. */
+/** In a browser this calls back synchronously, so nothing is painted in the wrong place. */
 export function measureInWindow(
   view: View | null | undefined,
-  answer: (place: AnchorRectangle) => void,
+  onMeasured: (place: AnchorRectangle) => void,
 ): void {
   if (!view) return;
   if (isNativeBuild) {
-    view.measureInWindow((x, y, width, height) => answer({ x, y, width, height }));
+    view.measureInWindow((x, y, width, height) => onMeasured({ x, y, width, height }));
     return;
   }
   const { left, top, width, height } = (view as unknown as HTMLElement).getBoundingClientRect();
-  answer({ x: left, y: top, width, height });
+  onMeasured({ x: left, y: top, width, height });
 }

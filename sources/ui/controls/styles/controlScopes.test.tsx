@@ -34,7 +34,7 @@ const hooks = {
   setting: useSettingRowControl,
 };
 
-/** The scopes that a control in this place finds on. */
+/** The scopes that are active inside this wrapper. */
 function scopesIn(wrapper: (props: { children: ReactNode }) => ReactElement): string[] {
   const { result } = renderHook(
     () => Object.entries(hooks).flatMap(([name, useScope]) => (useScope() ? [name] : [])),
@@ -84,7 +84,7 @@ test("an inner scope can end an outer one, and the end of a page's content ends 
   ).toEqual(["form"]);
 });
 
-test("a role reaches each platform in its own words", () => {
+test("a role is mapped to one that each platform accepts", () => {
   const roles = ["button", "Button", "menuitemradio", "menuitemcheckbox", "dialog", ""];
   expect(roles.map((role) => platformAccessibilityRole(role, "android"))).toEqual([
     "button",

@@ -1,8 +1,8 @@
 import { createContext, type ReactElement, type ReactNode, useContext } from "react";
 
 /**
- * A region restyles the controls inside it by wrapping them in a scope; a control asks for the nearest
- * one when it draws. Outside every scope each hook answers false.
+ * A region restyles the controls inside it by wrapping them in a scope, which each control reads
+ * from context. Outside a scope, its hook returns false.
  */
 interface ScopeProps {
   readonly children?: ReactNode;
@@ -50,7 +50,7 @@ export function UnifiedLookScope({ enabled = true, children }: SwitchableScopePr
   return <UnifiedLook value={enabled}>{children}</UnifiedLook>;
 }
 
-/** Roomier rows directly in a page. What ends the page's content also ends the phone page. */
+/** Roomier rows directly in a page. Disabling it also ends the phone page scope. */
 export function PageContentScope({ enabled = true, children }: SwitchableScopeProps): ReactElement {
   const phonePage = useContext(PhonePage);
   return (
@@ -70,7 +70,7 @@ export function PhonePageScope({
   return <PhonePage value={enabled ? bar : null}>{children}</PhonePage>;
 }
 
-/** The control of a setting row, whose label the row draws already. */
+/** The control of a setting row, which already renders its label. */
 export function SettingRowControlScope({ children }: ScopeProps): ReactElement {
   return <SettingRowControl value={true}>{children}</SettingRowControl>;
 }

@@ -4,7 +4,7 @@ interface KitScopeProps {
   readonly children?: ReactNode;
 }
 
-/** Regions that pages mark and no control looks at yet: their content is drawn as it is. */
+/** Marker scopes that pages use but no control reads yet; they render their children unchanged. */
 export function KitShadowScope({ children }: KitScopeProps): ReactElement {
   return <>{children}</>;
 }

@@ -1,8 +1,8 @@
 import type { ZodaPalette } from "../../theme/zodaTheme";
 
 /**
- * Colours as a style sheet of each palette, made when that palette first draws. For what is drawn by the
- * thousand: the platform works a sheet's records out once, and loose ones at every use.
+ * Creates one style sheet per palette, on first use. Meant for elements rendered by the thousand:
+ * the platform processes a sheet's styles once, but inline styles on every use.
  */
 export function paletteStyles<Sheet>(
   make: (palette: ZodaPalette) => Sheet,

@@ -1,6 +1,6 @@
 import { StyleSheet } from "react-native";
 
-/** Who takes touches: an element with its children, neither, or the children alone. */
+/** What receives touches: an element and its children, neither, or only the children. */
 export const pointerEventStyles = StyleSheet.create({
   auto: { pointerEvents: "auto" },
   none: { pointerEvents: "none" },

@@ -11,7 +11,7 @@ import { PAGE_GUTTER, PAGE_GUTTER_COMPACT } from "../../tokens/spacingTokens";
 import { Typography } from "../../tokens/typeScale";
 import { themedStyles } from "./themedStyles";
 
-/** How pages of cards and tables look. */
+/** Metrics and styles for pages of cards and tables. */
 
 export const SURFACE_LAYOUT = {
   padding: PAGE_GUTTER,
@@ -72,7 +72,7 @@ export const surfaceStyles = themedStyles(() =>
   }),
 );
 
-/** `compactRow` and `selectedRow` are laid over `row`. */
+/** Apply `compactRow` and `selectedRow` on top of `row`. */
 export const surfaceTableStyles = themedStyles(() =>
   StyleSheet.create({
     table: {

@@ -15,7 +15,7 @@ afterEach(() => {
 
 function colorSheet() {
   const make = vi.fn(() =>
-    // As a style sheet comes on the phone.
+    // Frozen, like a style sheet on the phone.
     Object.freeze({
       mark: { backgroundColor: ZODA_THEME.accent },
       text: { color: ZODA_THEME.text },
@@ -56,7 +56,7 @@ test("a sheet can be listed and copied", () => {
   expect({ ...sheet }.text).toBe(sheet.text);
 });
 
-test("after a failure to make it anew, a sheet never shows the other theme's colours", () => {
+test("after a failed rebuild, a sheet never returns the other theme's colours", () => {
   const { make, sheet } = colorSheet();
   expect(sheet.text.color).toBe(getZodaTheme("dark").text);
   setActiveZodaTheme("light");
@@ -84,7 +84,7 @@ test.each([
   },
 );
 
-test("a compact link is lower and closer than other action buttons", () => {
+test("a compact link is shorter and tighter than other action buttons", () => {
   expect(actionButtonStyle("link", false, false, "compact")).toMatchObject({
     minHeight: 28,
     gap: 6,

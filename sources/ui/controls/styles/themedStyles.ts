@@ -2,12 +2,10 @@ import type { StyleSheet } from "react-native";
 import { getActiveZodaThemeName, type ZodaThemeName } from "../../theme/zodaTheme";
 
 /**
- * A module's style sheet whose colours follow the theme: `make` reads them from `ZODA_THEME`. It runs at the
- * first read and again at the first read after the theme has switched between dark and light; in between,
- * every read gives the same records.
- *
- * The sheet tells nobody of a switch. A component that reads it while drawing also asks for the theme, with
- * `useZodaTheme` or `useActiveZodaTheme`.
+ * A module-level style sheet whose colours follow the theme; `make` reads them from `ZODA_THEME`.
+ * It is built on the first read, and again on the first read after a switch between dark and light.
+ * It does not trigger a re-render, so a component that uses it must also call `useZodaTheme` or
+ * `useActiveZodaTheme`.
  */
 export function themedStyles<Sheet extends StyleSheet.NamedStyles<Sheet>>(
   make: () => Sheet & StyleSheet.NamedStyles<Sheet>,
@@ -16,7 +14,8 @@ export function themedStyles<Sheet extends StyleSheet.NamedStyles<Sheet>>(
 
   function current(): Sheet {
     const theme = getActiveZodaThemeName();
-    // Kept only once it is made: a failed read must not leave the other theme's sheet under this name.
+    // Assign only after `make` succeeds, so that a throw cannot leave the old sheet under the new
+    // theme.
     if (built?.theme !== theme) built = { theme, sheet: make() };
     return built.sheet;
   }
@@ -26,7 +25,8 @@ export function themedStyles<Sheet extends StyleSheet.NamedStyles<Sheet>>(
     ownKeys: () => Reflect.ownKeys(current()),
     getOwnPropertyDescriptor(_, name) {
       const property = Reflect.getOwnPropertyDescriptor(current(), name);
-      // A proxy may not call a property fixed that its target lacks, and sheets come frozen.
+      // Sheets are frozen, but a proxy may not report a non-configurable property that its target
+      // lacks.
       return property && { ...property, configurable: true };
     },
   });

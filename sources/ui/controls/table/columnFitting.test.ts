@@ -27,7 +27,7 @@ test.each<[ReactNode, string]>([
   [createElement(Mark, { onPress: () => {} }), ""],
   [nested(7), "deep"],
   [nested(8), ""],
-])("the words of cell %#", (content, text) => {
+])("the text of cell %#", (content, text) => {
   expect(cellText(content)).toBe(text);
 });
 
@@ -54,7 +54,7 @@ test.each<[Column, ColumnPriority, string[], number]>([
   [column("x".repeat(20)), "secondary", ["1"], 152],
   [column("Size", { width: 200 }), "detail", ["x".repeat(16)], 200],
   [column("", { id: "rowMenu" }), "secondary", ["x".repeat(16)], 40],
-])("the least width of column %#", (of, priority, samples, width) => {
+])("the minimum width of column %#", (of, priority, samples, width) => {
   expect(columnMinWidth(of, priority, samples)).toBe(width);
 });
 

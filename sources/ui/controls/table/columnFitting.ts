@@ -1,27 +1,30 @@
 import { isValidElement, type ReactNode } from "react";
 
-/** How a data table spends its width. Texts are measured by their length, so fitting needs no layout. */
+/**
+ * Decides which columns fit a data table's width. Text width is estimated from its length, so no
+ * layout pass is needed.
+ */
 
 /** Below this width a table is a list. */
 export const TABLE_LIST_BELOW = 480;
-/** Free at the right end of every cell. */
+/** Padding at the right end of every cell. */
 export const TABLE_CELL_GAP = 12;
 
 const CHARACTER_WIDTH = 7;
 const ACTION_COLUMN_WIDTH = 40;
-/** Columns of longer texts than this on average are details. */
+/** A column whose texts are longer than this on average is a detail column. */
 const DETAIL_LENGTH = 28;
-/** Longer texts are cut rather than given their room. */
+/** Longer texts are truncated instead of widening their column. */
 const SIZING_LENGTH = 16;
 const DEEPEST_TEXT = 6;
 
-/** Details give way first when a table is too narrow, primary columns never. */
+/** When a table is too narrow, detail columns are dropped first, and primary columns never. */
 export type ColumnPriority = "primary" | "secondary" | "detail";
 
 const LEAST_WIDTH = { primary: 120, secondary: 48, detail: 80 } as const;
 
 export interface DataTableColumn<Row> {
-  /** Also names the row's field that is shown where there is no `render`. */
+  /** Also the name of the row's field to show if there is no `render`. */
   readonly id: string;
   readonly label: string;
   readonly render?: (row: Row) => ReactNode;
@@ -37,17 +40,17 @@ export interface DataTableColumn<Row> {
 type ColumnName = Pick<DataTableColumn<unknown>, "id" | "label">;
 type ColumnSize = Pick<DataTableColumn<unknown>, "width" | "flex">;
 
-/** A column of buttons: it has no heading and never gives way. */
+/** A column of buttons: it has no heading and is never dropped. */
 export function isActionColumn({ id, label }: ColumnName): boolean {
   return label.trim() === "" && /action|execute|menu/i.test(id);
 }
 
-/** A share of nothing counts as an ordinary one. */
+/** A flex of zero or less counts as 1. */
 export function columnFlex({ flex = 1 }: ColumnSize): number {
   return flex > 0 ? flex : 1;
 }
 
-/** The words of a cell, as far as they can be read without drawing it. */
+/** Extracts a cell's text, as far as that is possible without rendering it. */
 export function cellText(content: ReactNode, depth = 0): string {
   if (typeof content === "string") return content.trim();
   if (typeof content === "number") return Number.isFinite(content) ? String(content) : "";
@@ -103,7 +106,7 @@ export interface FittedColumns<Entry> {
   readonly dropped: readonly Entry[];
 }
 
-/** Takes columns away, from the right, until the others have room. Without a width all stay. */
+/** Drops columns from the right until the rest fit. If the width is unknown (0), all are kept. */
 export function fitColumns<Column extends ColumnName & ColumnSize>(
   entries: readonly ColumnFitEntry<Column>[],
   width: number,
@@ -133,7 +136,7 @@ function hasRoom(
   return flexible.every(({ column, minWidth }) => (free * columnFlex(column)) / shares >= minWidth);
 }
 
-/** A bare number says nothing without its column's label. */
+/** Prefixes a bare number with its column's label, and omits placeholder dashes. */
 export function summaryValue(label: string, value: string): string {
   if (value === "—" || value === "-") return "";
   const isNumeric = /^[\d.,]+\s?[kKMB]?$/.test(value);

@@ -31,7 +31,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-function draw(props: Partial<DataTableProps<Job>> = {}, tableWidth = 900) {
+function renderTable(props: Partial<DataTableProps<Job>> = {}, tableWidth = 900) {
   width = tableWidth;
   const table = (more: Partial<DataTableProps<Job>>) => (
     <DataTable
@@ -55,22 +55,22 @@ test.each([
   [480, "NameRunsState", "Build12Running"],
   [479, undefined, "Buildruns 12 · Running"],
 ])("a table %d wide", (tableWidth, header, row) => {
-  draw({}, tableWidth);
+  renderTable({}, tableWidth);
   expect(screen.queryByTestId("table-header")?.textContent).toBe(header);
   expect(text("Build")).toBe(row);
 });
 
-test("an empty table says so, without a header", () => {
-  const redraw = draw({ rows: [] });
+test("an empty table shows its empty label and no header", () => {
+  const update = renderTable({ rows: [] });
   expect([text("table-empty"), has("table-header")]).toEqual(["Nothing to show", false]);
-  redraw({ emptyLabel: "No jobs" });
+  update({ emptyLabel: "No jobs" });
   expect(text("table-empty")).toBe("No jobs");
 });
 
 const narrowColumns = [...columns, { id: "note", label: "x".repeat(60), render: () => "Nightly" }];
 
-test("columns without room are in the details of their rows", () => {
-  draw({ columns: narrowColumns }, 500);
+test("columns that do not fit move into the row's details", () => {
+  renderTable({ columns: narrowColumns }, 500);
   expect(text("table-header")).toBe("NameRunsState");
   expect(text("Build")).not.toContain("Nightly");
   fireEvent.click(screen.getByTestId("Build-toggle"));
@@ -78,16 +78,16 @@ test("columns without room are in the details of their rows", () => {
   expect(has("Deploy-details")).toBe(false);
 });
 
-test("a row that does something else when pressed has no such details", () => {
+test("a row with its own press handler has no such details", () => {
   const press = vi.fn();
-  draw({ columns: narrowColumns, onRowPress: press }, 500);
+  renderTable({ columns: narrowColumns, onRowPress: press }, 500);
   expect([has("Build-toggle"), has("Build-chevron")]).toEqual([false, true]);
   fireEvent.click(screen.getByTestId("Build-press"));
   expect(press).toHaveBeenCalledWith(jobs[0]);
 });
 
 test("rows line up with the header, also those without details", () => {
-  draw({
+  renderTable({
     rowDetails: (job) => job.name === "Build" && <Text>{job.state}</Text>,
     rowMenu: () => null,
   });
@@ -95,8 +95,8 @@ test("rows line up with the header, also those without details", () => {
   expect(screen.getByTestId("table-header-trailing").style.width).toBe("56px");
 });
 
-test("a list's row unfolds what its summary leaves out, and nothing else is left to press", () => {
-  draw({}, 400);
+test("a list row expands to show what its summary omits, and otherwise is not pressable", () => {
+  renderTable({}, 400);
   expect(has("Build-press")).toBe(false);
   const deploy = screen.getByTestId("Deploy-press");
   expect([text("Deploy-summary"), deploy.getAttribute("aria-expanded")]).toEqual([
@@ -111,7 +111,7 @@ test("a list's row unfolds what its summary leaves out, and nothing else is left
 test("a list keeps actions behind a button of their own", () => {
   const press = vi.fn();
   const actionColumn = { id: "rowActions", label: " ", render: () => <Text>{"Log"}</Text> };
-  draw(
+  renderTable(
     {
       columns: [actionColumn, ...columns],
       onRowPress: press,
@@ -126,8 +126,8 @@ test("a list keeps actions behind a button of their own", () => {
   expect(press).not.toHaveBeenCalled();
 });
 
-test("cells made of components sum up by their titles", () => {
-  draw(
+test("component cells are summarized by their titles", () => {
+  renderTable(
     {
       columns: [
         {
@@ -144,20 +144,24 @@ test("cells made of components sum up by their titles", () => {
   expect(text("Build-summary")).toBe("9:00 · often");
 });
 
-test("a row stays as open as it was left while it is in the table", () => {
+test("a row keeps its expanded state while it stays in the table", () => {
   const details = { rowDetails: (job: Job) => <Text>{job.state}</Text> };
-  const redraw = draw({ ...details, rowDetailsOpen: (job) => job.name === "Build" });
+  const update = renderTable({ ...details, rowDetailsOpen: (job) => job.name === "Build" });
   const isOpen = () => jobs.map((job) => has(`${job.name}-details`));
   expect(isOpen()).toEqual([true, false]);
-  redraw({ rowDetailsOpen: () => true });
+  update({ rowDetailsOpen: () => true });
   expect(isOpen()).toEqual([true, false]);
-  redraw({ rows: [] });
-  redraw({ rowDetailsOpen: () => true });
+  update({ rows: [] });
+  update({ rowDetailsOpen: () => true });
   expect(isOpen()).toEqual([true, true]);
 });
 
-test("words below a row and in its details are texts of their own", () => {
-  draw({ rowBelow: () => "Nightly", rowDetails: () => "On main", rowDetailsOpen: () => true });
+test("strings below a row and in its details are wrapped in text elements", () => {
+  renderTable({
+    rowBelow: () => "Nightly",
+    rowDetails: () => "On main",
+    rowDetailsOpen: () => true,
+  });
   for (const words of ["Nightly", "On main"]) {
     expect(screen.getAllByText(words).map((text) => text.hasAttribute("data-testid"))).toEqual([
       false,
@@ -167,7 +171,7 @@ test("words below a row and in its details are texts of their own", () => {
 });
 
 test("cells that read the palette themselves follow the theme", () => {
-  draw({ columns: [{ id: "name", label: "Name", render: () => ZODA_THEME.text }] });
+  renderTable({ columns: [{ id: "name", label: "Name", render: () => ZODA_THEME.text }] });
   expect(text("Build")).toBe("#EDEDEF");
   act(() => setActiveZodaTheme("light"));
   expect(text("Build")).toBe("#1C1C1A");
@@ -176,7 +180,7 @@ test("cells that read the palette themselves follow the theme", () => {
 
 test("a group that comes back after other rows has a heading again", () => {
   const groups = ["A", "A", "B", undefined, "B"];
-  draw({
+  renderTable({
     rows: groups.map((group, index) => ({ name: String(index), group })),
     rowGroup: (job) => job.group,
     groupNote: (_, run) => run.length,
@@ -187,20 +191,20 @@ test("a group that comes back after other rows has a heading again", () => {
   expect(headings).toEqual(["A2", undefined, "B1", undefined, "B1"]);
 });
 
-test("the right button asks for a row's menu where it was pressed", () => {
-  const ask = vi.fn();
-  draw({ onRowPress: () => {}, onRowSecondaryAction: ask });
+test("a right click requests the row's menu at the pointer", () => {
+  const onSecondaryAction = vi.fn();
+  renderTable({ onRowPress: () => {}, onRowSecondaryAction: onSecondaryAction });
   fireEvent.contextMenu(screen.getByTestId("Deploy-press"), { clientX: 30, clientY: 40 });
-  expect(ask.mock.calls).toEqual([[jobs[1], { x: 30, y: 40 }]]);
+  expect(onSecondaryAction.mock.calls).toEqual([[jobs[1], { x: 30, y: 40 }]]);
 });
 
 test("loading shows its block once it takes long, and the rows after that", () => {
   vi.useFakeTimers();
-  const redraw = draw({ loading: true });
+  const update = renderTable({ loading: true });
   expect([has("table"), has("table-loading")]).toEqual([false, false]);
   pass(350);
   expect(has("table-loading")).toBe(true);
-  redraw({ loading: false });
+  update({ loading: false });
   pass(1000);
   expect([has("table"), has("table-loading")]).toEqual([true, false]);
   vi.useRealTimers();

@@ -16,8 +16,8 @@ export type { DataTableColumn } from "./columnFitting";
 export type { DataTableGroup, DataTableProps } from "./dataTableProps";
 
 /**
- * Records in columns. Columns without room give way to the row's details, and a table too narrow for columns
- * is a list.
+ * A data table. Columns that do not fit move into the row's details, and a table too narrow for
+ * columns becomes a list.
  */
 export function DataTable<Row extends object>({
   loading = false,
@@ -123,7 +123,7 @@ function TableHeader<Row extends object>({
   );
 }
 
-/** Stands before the first row of a run with the same group. */
+/** Rendered before the first of consecutive rows with the same group. */
 function GroupHeading<Row extends object>({
   table: { rows, rowGroup, groupNote, testID },
   layout,

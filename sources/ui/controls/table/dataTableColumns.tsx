@@ -8,14 +8,14 @@ import { isTextContent } from "../slotContent";
 import { paletteStyles } from "../styles/paletteStyles";
 import { columnFlex, type DataTableColumn, TABLE_CELL_GAP } from "./columnFitting";
 
-/** How the rows of a data table draw their cells. */
+/** Renders a data table row's cells, as columns or as a list entry. */
 
 export interface DataTableCell<Row> {
   readonly column: DataTableColumn<Row>;
   readonly content: ReactNode;
 }
 
-/** The place of a column in its row, for its cells and its heading. */
+/** A column's size and flex, shared by its cells and its heading. */
 export function columnStyle<Row>({ width, flex }: DataTableColumn<Row>): StyleProp<ViewStyle> {
   if (width !== undefined) return [styles.cell, { width, flexShrink: 0 }];
   const share = columnFlex({ flex });
@@ -53,7 +53,7 @@ export interface CellsAsListProps {
   readonly summaryTestID?: string;
 }
 
-/** One cell as a title over a line that sums the others up. */
+/** One cell as a title, above a line that summarizes the others. */
 export function CellsAsList({ lead, summary, summaryTestID }: CellsAsListProps): ReactElement {
   const ink = inkStyles(useZodaTheme());
   return (

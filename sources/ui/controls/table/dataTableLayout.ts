@@ -3,9 +3,9 @@ import { touchHeight } from "../../tokens/phoneDensity";
 import { SPACING } from "../../tokens/spacingTokens";
 import { PAGE_ROW_PADDING } from "../styles/controlScopes";
 
-/** What all rows of a data table share. */
+/** The layout values and styles shared by all rows of a data table. */
 
-/** The side of the button that opens a row's details, and of the room kept for it in rows without one. */
+/** The size of the button that expands a row's details, and of its placeholder in other rows. */
 export const TABLE_TOGGLE_SIZE = 28;
 /** Between a row's body and the slots at its end. */
 export const TABLE_SLOT_GAP = SPACING.sm;
@@ -15,15 +15,15 @@ export interface DataTableLayout {
   readonly isList: boolean;
   readonly actionsWidth: number;
   readonly toggleWidth: number;
-  /** Of all slots at a row's end. */
+  /** The total width of the slots at a row's end. */
   readonly trailingWidth: number;
-  /** Rows without details keep the room of the button that opens them. */
+  /** Whether rows without details reserve space for the expand button. */
   readonly keepsToggle: boolean;
   readonly styles: DataTableRowStyles;
 }
 
 export interface DataTableRowStyles {
-  /** Free at both sides of the table's content. */
+  /** Horizontal padding of the table's content. */
   readonly inset: ViewStyle;
   readonly leading: ViewStyle;
   readonly line: ViewStyle;
@@ -32,7 +32,7 @@ export interface DataTableRowStyles {
 
 export interface DataTableRowLook {
   readonly isList: boolean;
-  /** Drawn on the page instead of a card. */
+  /** Rendered directly on the page instead of in a card. */
   readonly isFlat: boolean;
   readonly isDense: boolean;
   readonly inPageContent: boolean;

@@ -24,14 +24,14 @@ const SAMPLED_ROWS = 12;
 export interface DataTablePlan<Row> {
   readonly measured: LaidOutWidth["measured"];
   readonly content: DataTableContent<Row>;
-  /** The columns with room. */
+  /** The columns that fit. */
   readonly columns: readonly DataTableColumn<Row>[];
   readonly layout: DataTableLayout;
 }
 
 /**
- * What a table knows before it draws its rows. Each part stays the same record until it changes, so that a
- * table which only becomes wider or narrower draws no row again without need.
+ * Computes a table's cells, visible columns and layout. Each part is memoized, so that resizing the
+ * table does not re-render rows needlessly.
  */
 export function useDataTablePlan<Row extends object>(
   table: DataTableProps<Row>,
@@ -63,7 +63,7 @@ export function useDataTablePlan<Row extends object>(
     slotsWidth;
   const room = isList || width === 0 ? 0 : Math.max(1, width - besideColumns);
   const kept = new Set(fitColumns(content.sizes, room).visible);
-  /** One character a column. */
+  /** One character per column, as a stable memo key. */
   const keptColumns = content.sizes.map((size) => (kept.has(size) ? "+" : "-")).join("");
   const columns = useMemo(
     () => table.columns.filter((_, index) => keptColumns[index] === "+"),
@@ -103,7 +103,7 @@ export interface DataTableContent<Row> {
   readonly cells: readonly (readonly DataTableCell<Row>[])[];
   readonly details: readonly ReactNode[] | undefined;
   readonly hasDetails: boolean;
-  /** How the columns take part in the fitting. */
+  /** Each column's input to `fitColumns`. */
   readonly sizes: Parameters<typeof fitColumns<DataTableColumn<Row>>>[0];
 }
 

@@ -13,14 +13,17 @@ export interface DataTableProps<Row extends object> {
   readonly rowKey: (row: Row, index: number) => string | number;
   /** Makes the whole row a button. */
   readonly onRowPress?: (row: Row) => void;
-  /** A long press on such a row; in a browser also the right button and the Menu key. */
+  /**
+   * Called on a long press of a pressable row, and in a browser also on right click and the Menu
+   * key.
+   */
   readonly onRowSecondaryAction?: (row: Row, point: PressPoint) => void;
   readonly rowActionProps?: (row: Row, index: number) => DataTableRowActionProps;
   readonly rowTestID?: (row: Row, index: number) => string;
 
-  /** Content that the row unfolds. */
+  /** Content shown when the row is expanded. */
   readonly rowDetails?: (row: Row) => ReactNode;
-  /** Asked once, when the row first shows. */
+  /** Whether the row starts expanded. Used only when the row mounts. */
   readonly rowDetailsOpen?: (row: Row) => boolean;
   readonly rowBelow?: (row: Row) => ReactNode;
   readonly rowLeading?: (row: Row, state: RowRevealState) => ReactNode;
@@ -29,17 +32,17 @@ export interface DataTableProps<Row extends object> {
   readonly rowActions?: (row: Row, state: RowRevealState) => ReactNode;
   readonly actionsWidth?: number;
 
-  /** A heading stands wherever the group changes. */
+  /** A heading is inserted wherever the group changes. */
   readonly rowGroup?: (row: Row) => DataTableGroup;
-  /** Beside a heading; it is given the rows up to the next one. */
+  /** A note beside a group's heading; receives the group's rows. */
   readonly groupNote?: (group: DataTableGroup, rows: readonly Row[]) => ReactNode;
 
-  /** For the first load: while it lasts no row is shown, and open rows are forgotten. */
+  /** For the initial load: while true, no rows are shown and their expanded state is lost. */
   readonly loading?: boolean;
   readonly emptyLabel?: string;
   readonly hideHeader?: boolean;
   readonly dense?: boolean;
-  /** "page" draws the table flat on the page. */
+  /** "page" renders the table directly on the page, without a card. */
   readonly surface?: "card" | "page";
   readonly testID?: string;
 }

@@ -11,7 +11,7 @@ import { Collapse } from "../../motion/motionPrimitives";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { SPACING } from "../../tokens/spacingTokens";
 import { useAreaAttention } from "../buttons/hoverReveal";
-import { whenMenuAsked } from "../interaction";
+import { contextMenuHandler } from "../interaction";
 import { Interactive } from "../interactive";
 import { RowDetail } from "../lists/listRow";
 import { type PressPoint, pressPoint } from "../menus/pressPoint";
@@ -33,7 +33,7 @@ export interface DataTableRowProps<Row> {
   readonly row: Row;
   readonly layout: DataTableLayout;
   readonly cells: readonly DataTableCell<Row>[];
-  /** Cells without room in their columns, for the row's details. */
+  /** Cells whose columns did not fit; they are shown in the row's details. */
   readonly hiddenCells: readonly DataTableCell<Row>[];
   readonly onPress?: () => void;
   readonly onSecondaryAction?: (point: PressPoint) => void;
@@ -141,10 +141,10 @@ export function DataTableRow<Row>(props: DataTableRowProps<Row>): ReactElement {
 
 const isFilled = <Row,>({ content }: DataTableCell<Row>): boolean => hasContent(content);
 
-/** A longer summary is cut, so the details repeat it. */
+/** A longer summary is truncated, so the details repeat its content. */
 const SUMMARY_LENGTH = 44;
 
-/** What a row of a list says in its line and what in its details. */
+/** Splits a list row's content into its title, summary and details. */
 function listContent<Row>({ row, cells, actions }: DataTableRowProps<Row>) {
   const lead = cells.find(({ column }) => !isActionColumn(column)) ?? cells[0];
   const others = cells.filter((cell) => cell !== lead && isFilled(cell));
@@ -173,7 +173,7 @@ function listContent<Row>({ row, cells, actions }: DataTableRowProps<Row>) {
   };
 }
 
-/** The part of a line that can be pressed, if the row can. */
+/** The main part of a row; a button if the row is pressable. */
 function RowBody({
   actionProps = {},
   press,
@@ -204,7 +204,7 @@ function RowBody({
       disabled={state.disabled}
       onPress={() => press()}
       onLongPress={openMenu}
-      {...(openMenu && { onContextMenu: whenMenuAsked(openMenu) })}
+      {...(openMenu && { onContextMenu: contextMenuHandler(openMenu) })}
       dataSet={{ ...dataSet, zanvoTableRow: "true" }}
       testID={actionProps.testID ?? testID}
       style={[style, styles.pressable]}
@@ -224,10 +224,10 @@ const styles = StyleSheet.create({
   selected: { borderRadius: 9 },
   leading: { flexDirection: "row", alignItems: "center", flexShrink: 0 },
   body: { flex: 1, minWidth: 0, justifyContent: "center" },
-  // Its neighbours and the table's edge would cut a focus ring around it.
+  // Inset the focus ring, which neighbours and the table's edge would clip.
   pressable: { outlineOffset: -2 },
   columns: { flexDirection: "row", alignItems: "center", justifyContent: "flex-start" },
-  // As padding it is part of what can be pressed.
+  // Padding rather than margin, so that the gap is pressable.
   besideSlots: { paddingRight: TABLE_SLOT_GAP },
   below: { paddingBottom: 14 },
   details: { gap: SPACING.s, paddingBottom: SPACING.md },

@@ -10,11 +10,11 @@ import { ControlIcon } from "../text/controlText";
 import { type DataTableLayout, TABLE_TOGGLE_SIZE } from "./dataTableLayout";
 import { TableChevron } from "./tableCells";
 
-/** What stands at the end of a data table's rows. */
+/** The slots at the end of a data table's rows: actions, menu and expand button. */
 
 /**
- * For content that shows itself while the row has the pointer or the focus. Draw it in a `HoverReveal`, which
- * always shows it where no pointer can hover.
+ * For content that appears while the row is hovered or focused. Render it in a `HoverReveal`, which
+ * always shows it on devices without hover.
  */
 export interface RowRevealState {
   readonly hovered: boolean;
@@ -24,12 +24,12 @@ export interface RowRevealState {
 
 export type RowSlot = (state: RowRevealState) => ReactNode;
 
-/** How a row unfolds its details, if it has any. */
+/** The state of a row's expandable details. */
 export interface RowToggle {
   readonly canExpand: boolean;
   readonly open: boolean;
   readonly toggle: () => void;
-  /** A press on the row does something else. */
+  /** The row has its own press handler. */
   readonly hasPress: boolean;
 }
 
@@ -38,12 +38,12 @@ interface RowSlotsProps {
   readonly rowToggle: RowToggle;
   readonly reveal: RowRevealState;
   readonly menu?: RowSlot;
-  /** A list has them among the row's details. */
+  /** In a list, these move into the row's details. */
   readonly actions?: RowSlot;
   readonly partID: (name: string) => string | undefined;
 }
 
-/** Null when nothing stands there. */
+/** Null if the row has no trailing slots. */
 export function rowSlots({
   layout,
   rowToggle,
@@ -90,7 +90,7 @@ function tableToggle(
   return keepsToggle ? <View testID={partID("toggle-space")} style={styles.toggle} /> : null;
 }
 
-/** Where the row itself opens its details, this only shows whether they are open. */
+/** If pressing the row expands it, this is only an indicator rather than a button. */
 function listToggle(
   { canExpand, open, toggle, hasPress }: RowToggle,
   partID: RowSlotsProps["partID"],
@@ -149,7 +149,7 @@ const styles = StyleSheet.create({
   centred: { alignItems: "center" },
   menu: { width: TABLE_TOGGLE_SIZE, alignItems: "center" },
   atEnd: { alignItems: "flex-end" },
-  // As wide without a mark as with one, so that the menus beside it line up.
+  // The same width with or without a mark, so that the menus beside it line up.
   listToggle: { minWidth: iconSize(16), alignItems: "flex-end" },
   toggle: {
     width: TABLE_TOGGLE_SIZE,

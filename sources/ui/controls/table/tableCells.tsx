@@ -5,7 +5,7 @@ import { FontWeights } from "../../tokens/typeScale";
 import { StatusMark, type StatusMarkState } from "../feedback/statusMarks";
 import { ControlIcon, ControlText, OnTitleLine } from "../text/controlText";
 
-/** What callers put into the cells of a data table. Its narrow form reads `title` and `primary`. */
+/** Ready-made cells for a data table. Its list form reads their `title` and `primary` props. */
 
 const TITLE_SIZE = 14;
 const MARK_SIZE = 19;
@@ -14,7 +14,7 @@ export interface TableTitleCellProps {
   readonly title: string;
   readonly subtitle?: string;
   readonly icon?: string;
-  /** Its mark stands in place of the icon. */
+  /** Shows this status mark instead of the icon. */
   readonly status?: StatusMarkState;
   readonly statusLabel?: string;
 }

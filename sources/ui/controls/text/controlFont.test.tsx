@@ -8,25 +8,25 @@ import { installSafeFontLoader, installSafeWebFontLoader, loadFontsSafely } from
 const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(() => warn.mockClear());
 
-test("labels take the control font once it is there", async () => {
+test("labels use the control font once it has loaded", async () => {
   const { result } = renderHook(useControlFontFamily);
   expect(result.current).toBe("sans-serif");
   await act(loadControlFont);
   expect(result.current).toBe("ZanvoControlsInter500");
 });
 
-test("one load serves everybody, and a failed one can be tried again", async () => {
+test("concurrent calls share one load, and a failed load can be retried", async () => {
   const start = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error("No such file."));
   const store = createControlFontStore(start.mockResolvedValue());
-  const hear = vi.fn();
+  const listener = vi.fn();
   const gone = vi.fn();
-  store.subscribe(hear);
+  store.subscribe(listener);
   const stop = store.subscribe(gone);
 
   await Promise.all([store.load(), store.load()]);
   expect(start).toHaveBeenCalledTimes(1);
   expect(store.loaded()).toBe(false);
-  expect(hear).not.toHaveBeenCalled();
+  expect(listener).not.toHaveBeenCalled();
   expect(warn).toHaveBeenCalledWith(
     "[fonts] Inter500 unavailable; retaining the existing native fallback.",
     new Error("No such file."),
@@ -37,11 +37,11 @@ test("one load serves everybody, and a failed one can be tried again", async () 
   await store.load();
   expect(start).toHaveBeenCalledTimes(2);
   expect(store.loaded()).toBe(true);
-  expect(hear).toHaveBeenCalledTimes(1);
+  expect(listener).toHaveBeenCalledTimes(1);
   expect(gone).not.toHaveBeenCalled();
 });
 
-test("a guarded loader answers a failure with a warning", async () => {
+test("a guarded loader logs a warning instead of rejecting", async () => {
   const loader = {
     loadAsync: (family: string): Promise<unknown> =>
       family === "Inter" ? Promise.resolve() : Promise.reject(new Error("No such file.")),

@@ -6,10 +6,10 @@ import { CONTROL_NATIVE_FONT, createControlFontStore } from "./controlFontStore"
 
 const controlFont = createControlFontStore(() => loadFont(CONTROL_NATIVE_FONT, interMedium));
 
-/** Called once at the start; nobody waits for it. */
+/** Called once at start-up and not awaited. */
 export const loadControlFont = controlFont.load;
 
-/** The family of control labels: the ordinary one until the control font is there. */
+/** The font family of control labels: the default one until the control font has loaded. */
 export function useControlFontFamily(): string {
   const loaded = useStore({ getSnapshot: controlFont.loaded, subscribe: controlFont.subscribe });
   return loaded ? CONTROL_NATIVE_FONT : getDefaultFont();

@@ -6,7 +6,7 @@ export const CONTROL_NATIVE_FONT = "ZanvoControlsInter500";
 export interface ControlFontStore {
   /** Once true it stays true. */
   loaded(): boolean;
-  /** Hears when the font becomes loaded. */
+  /** Notifies the listener when the font has loaded. */
   subscribe(listener: () => void): () => void;
   /** Never rejects. After a failure the next call tries again. */
   load(): Promise<void>;

@@ -27,19 +27,19 @@ test("a label takes the control's weight unless its caller has one", () => {
 });
 
 test.each([
-  ["trash-2", "stroke", "trash-2"], // drawn by its own name
-  ["trash-alt", "line", "trash-2"], // by the older vocabulary
+  ["trash-2", "stroke", "trash-2"], // has a stroke glyph of this name
+  ["trash-alt", "line", "trash-2"], // from the older icon names
   ["exclamation-triangle", "stroke", "triangle-alert"],
   ["star-outline", "line", "bookmark"], // by the semantic name without "-outline"
   ["flask", "stroke", "flask-conical"],
   ["bulb-outline", "stroke", "lightbulb"],
   ["save-filled", "product", "save-filled"],
-  ["constructor", "product", "constructor"], // in no table, only inherited by them
+  ["constructor", "product", "constructor"], // an inherited property, not a table entry
 ])("the glyph of %s comes from the %s source", (name, source, glyph) => {
   expect(controlGlyph(name)).toEqual({ source, name: glyph });
 });
 
-test("a caller's style only places a control", () => {
+test("a caller's style only positions a control", () => {
   const style = {
     marginTop: 4,
     paddingHorizontal: 8,
@@ -57,7 +57,7 @@ test("a caller's style only places a control", () => {
   });
 });
 
-test("disabled comes before selected, that before hovered and pressed", () => {
+test("disabled overrides selected, which overrides hovered and pressed", () => {
   const fill = (state: object, selected: boolean, disabled: boolean) =>
     controlFill(state, selected, disabled, "#123456", DARK_THEME);
   const { surface2, surface3 } = DARK_THEME;
@@ -68,7 +68,7 @@ test("disabled comes before selected, that before hovered and pressed", () => {
   expect(fill({}, false, false)).toBe("#123456");
 });
 
-test("the ring is the browser's own, shown for the keyboard alone", () => {
+test("the focus ring is the browser's own, shown only for the keyboard", () => {
   expect(controlFocusStyle()).not.toHaveProperty("outlineStyle");
 });
 
@@ -94,18 +94,18 @@ test.each([
   ["button", " ", 1],
   ["link", "Enter", 1],
   ["link", " ", 0],
-] as const)("a %s answers the key %j", (role, key, presses) => {
+] as const)("a %s handles the key %j", (role, key, presses) => {
   const press = vi.fn();
   render(<ControlPressable role={role} onPress={press} testID="control" />);
   const control = screen.getByTestId("control");
   fireEvent.keyDown(control, { key });
   fireEvent.keyUp(control, { key });
-  // A browser clicks its own buttons.
+  // A real browser would click a native button itself.
   if (control.tagName === "BUTTON") fireEvent.click(control);
   expect(press).toHaveBeenCalledTimes(presses);
 });
 
-test("a held key presses once, and a key from inside a control is not its own", () => {
+test("a held key presses once, and keys from a child element are ignored", () => {
   const press = vi.fn();
   render(
     <ControlPressable role="radio" onPress={press} testID="control">

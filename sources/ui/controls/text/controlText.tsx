@@ -29,8 +29,8 @@ import { useControlFontFamily } from "./controlFont";
 import { controlGlyph } from "./controlTextGlyphs";
 
 /**
- * The pieces that every control is drawn from: text, glyphs and colours. Sizes are nominal; text and glyphs
- * grow on phones by themselves. What can be pressed is a `ControlPressable` of `interaction`.
+ * The text, glyphs and colours that all controls are built from. Sizes are nominal: text and glyphs
+ * scale up on phones automatically. For pressables, see `ControlPressable` in `interaction`.
  */
 
 export interface ControlTextProps {
@@ -64,13 +64,18 @@ export function ControlText({
   return <Text {...text} style={[base, controlLabel && label, style]} />;
 }
 
-/** A browser breaks a long word, such as a path, only where the text may not be wider than its parent. */
+/** A browser breaks a long word, such as a path, only if the text's width is limited. */
 const withinParent: TextStyle = isNativeBuild ? {} : { maxWidth: "100%" };
 
-/** The control font has one weight. A browser thickens it for bolder labels until small letters run together. */
+/**
+ * The control font has a single weight, and a browser's synthetic bold makes small letters run
+ * together.
+ */
 const withoutFalseBold: object = isNativeBuild ? {} : { fontSynthesisWeight: "none" };
 
-/** The text style of a control's label where no `ControlText` can stand, as in a text input. */
+/**
+ * The style of a control label, for places where `ControlText` cannot be used, such as an input.
+ */
 export function controlTypography(small = false, family: string = getDefaultFont()) {
   return {
     ...Typography.text(small ? CONTROL_FONT_SIZE.sm : CONTROL_FONT_SIZE.md),
@@ -85,21 +90,23 @@ export interface ControlIconProps {
   readonly color?: string;
 }
 
-/** A glyph beside or in place of text. It says nothing by itself: the control around it carries the label. */
+/**
+ * An icon glyph. It is hidden from screen readers, so the enclosing control must carry the label.
+ */
 export function ControlIcon({ name, size = 16, color }: ControlIconProps): ReactElement {
   const palette = useZodaTheme();
   const side = iconSize(size);
   const glyph = controlGlyph(name);
-  const drawing = {
+  const glyphProps = {
     name: glyph.name,
     size: side,
     color: color ?? palette.muted,
     accessible: false,
     style: { width: side, height: side, lineHeight: side, textAlign: "center" },
   } as const;
-  if (glyph.source === "stroke") return <StrokeGlyph {...drawing} />;
-  if (glyph.source === "line") return <LineIcon {...drawing} />;
-  return <ZanvoIcon {...drawing} solid={glyph.name.endsWith("-filled")} />;
+  if (glyph.source === "stroke") return <StrokeGlyph {...glyphProps} />;
+  if (glyph.source === "line") return <LineIcon {...glyphProps} />;
+  return <ZanvoIcon {...glyphProps} solid={glyph.name.endsWith("-filled")} />;
 }
 
 export interface ControlSpinnerProps {
@@ -108,8 +115,8 @@ export interface ControlSpinnerProps {
 }
 
 /**
- * The platform's spinner. What it stands in says that it is busy, so it is not read out itself. A phone stills
- * it under reduced motion, a browser has to be told.
+ * The platform's spinner, hidden from screen readers because its container reports being busy. A
+ * phone stops it under reduced motion by itself; in a browser we have to.
  */
 export function ControlSpinner({ size = 12, color }: ControlSpinnerProps): ReactElement {
   const { muted } = useZodaTheme();
@@ -131,13 +138,13 @@ export interface OnTitleLineProps {
   /** The title's nominal text size. */
   readonly size: number;
   readonly weight?: TextStyle["fontWeight"];
-  /** The children may be taller than the line: they stand over it, centred. */
+  /** The children may be taller than the line, and then overflow it evenly. */
   readonly control?: boolean;
   readonly fill?: boolean;
   readonly children?: ReactNode;
 }
 
-/** Sets marks and controls on the text line of a title without making that line taller. */
+/** Aligns marks and controls with a title's text line without making that line taller. */
 export function OnTitleLine({
   size,
   weight,
@@ -167,7 +174,7 @@ export function OnTitleLine({
 const CONTROL_OWN_STYLE =
   /^(padding|border|font|text|outline)|^(height|minHeight|maxHeight|backgroundColor|color|opacity|boxShadow|shadowColor|shadowOpacity)$/;
 
-/** What is left of a caller's style: where the control stands, not how it looks. */
+/** Keeps the positioning properties of a caller's style and drops those that change the look. */
 export function controlLayoutStyle(style: StyleProp<ViewStyle | TextStyle>): ViewStyle {
   const entries = Object.entries(StyleSheet.flatten(style) ?? {});
   return Object.fromEntries(entries.filter(([key]) => !CONTROL_OWN_STYLE.test(key)));
@@ -179,8 +186,9 @@ export function controlHugStyle() {
 }
 
 /**
- * Hands a control's view to the caller's ref. A browser shows the title as a tooltip and reads the hint
- * after the label; the phone takes a hint as a property. An empty text takes away what was there.
+ * Forwards a control's view to the caller's ref and, in a browser, sets its tooltip and
+ * `aria-description`; the phone takes the hint as a prop instead. An empty string removes the
+ * attribute.
  */
 export function useControlTargetRef(
   ref: Ref<View> | undefined,
@@ -211,7 +219,7 @@ function setAttribute(element: Element, name: string, value: string | undefined)
 export interface ControlInteractionState {
   readonly hovered?: boolean;
   readonly pressed?: boolean;
-  /** Reported in browsers alone. */
+  /** Reported only in browsers. */
   readonly focused?: boolean;
 }
 
@@ -240,16 +248,15 @@ export function controlForeground(
 }
 
 /**
- * The keyboard's focus ring. A browser outlines what has the focus only when it came by keyboard; this
- * gives that outline its colour and place and never draws one itself. Phones draw none. Any closer, no gap
- * would part it from a control of the same colour.
+ * Styles the browser's own focus ring, which shows only for keyboard focus; phones have none. The
+ * offset keeps the ring distinct from a control of the same colour.
  */
 export function controlFocusStyle(palette: ZodaPalette = ZODA_THEME): ViewStyle {
   if (isNativeBuild) return {};
   return { outlineColor: palette.accentText, outlineWidth: 2, outlineOffset: 2 };
 }
 
-/** For a page's start. Hover and focus come with each control's own style, so there is no sheet to add. */
+/** A no-op called at page start: hover and focus are part of each control's own style. */
 export function installCanonicalControlCss(): void {}
 
 export interface ControlAppearance {
@@ -264,7 +271,7 @@ export interface ControlAppearance {
   foreground(state: ControlInteractionState, disabled?: boolean): string;
 }
 
-/** The colours of controls in the active palette; the component draws again when it changes. */
+/** The control colours of the active palette. Re-renders the component when the palette changes. */
 export function useControlAppearance(): ControlAppearance {
   const palette = useZodaTheme();
   return useMemo(
@@ -284,6 +291,6 @@ const styles = StyleSheet.create({
   huggingRow: { flexShrink: 0 },
   fillingRow: { flex: 1, minWidth: 0 },
   strut: { width: 0, overflow: "hidden" },
-  // More than any control's height: what overflows the line never counts towards it.
+  // The margin exceeds any control's height, so that the children never make the line taller.
   overLine: { marginVertical: -100 },
 });

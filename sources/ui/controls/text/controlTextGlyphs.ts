@@ -1,9 +1,9 @@
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { LineIcon } from "../../icons/lineIconWrapper";
 import { resolveZanvoIcon } from "../../icons/semanticIcons";
-import { drawsStrokeGlyph, strokeForLine } from "../../icons/strokeIcons";
+import { hasStrokeGlyph, strokeForLine } from "../../icons/strokeIcons";
 
-/** Names of an older icon vocabulary, by the line font's glyph. */
+/** Maps older icon names to glyphs of the line font. */
 const LINE_GLYPHS: Readonly<Record<string, string>> = {
   desktop: "monitor",
   create: "edit-2",
@@ -48,7 +48,7 @@ const LINE_GLYPHS: Readonly<Record<string, string>> = {
   "th-large": "grid",
 };
 
-/** Drawn as strokes although the line font has a glyph of this name or none. */
+/** Names that map directly to a stroke glyph, bypassing the line font. */
 const STROKE_GLYPHS: Readonly<Record<string, string>> = {
   flask: "flask-conical",
   "bulb-outline": "lightbulb",
@@ -59,9 +59,9 @@ export interface ControlGlyph {
   readonly name: string;
 }
 
-/** Where a control takes the glyph of an icon name from: strokes before the line font, that before the rest. */
+/** Resolves an icon name, preferring a stroke glyph, then the line font, then the product icons. */
 export function controlGlyph(name: string): ControlGlyph {
-  if (drawsStrokeGlyph(name)) return { source: "stroke", name };
+  if (hasStrokeGlyph(name)) return { source: "stroke", name };
   if (name.endsWith("-filled")) return { source: "product", name };
   const stroke = lookUp(STROKE_GLYPHS, name);
   if (stroke) return { source: "stroke", name: stroke };

@@ -19,13 +19,13 @@ test.each([
   [{ role: "meta", strong: true }, "12px", "600", "rgb(100, 100, 103)", null],
 ] as const)("display text with %j", (props, fontSize, fontWeight, color, role) => {
   render(<DisplayText {...props}>{text}</DisplayText>);
-  const drawn = screen.getByText(text);
-  const style = drawn.style;
+  const element = screen.getByText(text);
+  const style = element.style;
   expect([style.fontSize, style.fontWeight, style.color]).toEqual([fontSize, fontWeight, color]);
-  expect(drawn.getAttribute("role")).toBe(role);
+  expect(element.getAttribute("role")).toBe(role);
 });
 
-test("a compact section has a header only with something to say", () => {
+test("a compact section has a header only with a label or title", () => {
   const { rerender } = render(<DisplaySection compact testID="section" />);
   const section = screen.getByTestId("section");
   expect(section.childElementCount).toBe(0);
@@ -45,7 +45,7 @@ test("an empty metric keeps the height of a filled one, and 0 is a value", () =>
 
 const point = (fraction: number, label: string) => ({ id: label, fraction, label });
 
-test("a column is as high as its share, and one above nothing can be seen", () => {
+test("a column's height follows its fraction, and any non-zero one is visible", () => {
   const shares = [0, 0.01, 0.5, 1.7, Number.NaN, -1];
   render(<MiniBarChart points={shares.map((share, day) => point(share, `Day ${day}`))} />);
   const heights = shares.map(
@@ -54,7 +54,7 @@ test("a column is as high as its share, and one above nothing can be seen", () =
   expect(heights).toEqual(["0px", "2px", "36px", "72px", "0px", "0px"]);
 });
 
-test("a placeholder draws no points and its message", () => {
+test("a placeholder renders its message and no points", () => {
   render(
     <MiniBarChart
       placeholder
@@ -68,7 +68,7 @@ test("a placeholder draws no points and its message", () => {
   expect(screen.queryByRole("img")).toBeNull();
 });
 
-test("a stacked bar leaves out what has no share", () => {
+test("a stacked bar omits segments without a positive fraction", () => {
   const segments = [0.5, -0.2, Number.NaN, 0.8].map((fraction) => ({
     id: String(fraction),
     fraction,

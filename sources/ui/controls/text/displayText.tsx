@@ -7,12 +7,12 @@ import { FONT_SIZES, Typography } from "../../tokens/typeScale";
 import { hasContent } from "../slotContent";
 import type { PaletteColor } from "../styles/paletteColor";
 
-/** The words and small charts of reports. */
+/** Text styles and small charts for reports. */
 
 interface DisplayRoleLook {
   readonly size: number;
   readonly color: PaletteColor;
-  /** Of a heading. */
+  /** The heading level. */
   readonly level?: 1 | 2 | 3;
   readonly lineHeight?: number;
 }
@@ -43,10 +43,10 @@ export type DisplayTone = keyof typeof DISPLAY_TONES;
 
 export interface DisplayTextProps {
   readonly role?: DisplayRole;
-  /** A colour in place of the role's. */
+  /** Overrides the role's colour. */
   readonly tone?: DisplayTone;
   readonly strong?: boolean;
-  /** Figures of equal width. */
+  /** Use digits of equal width. */
   readonly tabular?: boolean;
   readonly align?: TextStyle["textAlign"];
   /** Takes the free width. */
@@ -88,7 +88,7 @@ export function DisplayText({
 
 export interface DisplaySectionProps {
   readonly title?: string;
-  /** Over the title of a compact section. */
+  /** Shown above the title of a compact section. */
   readonly label?: string;
   readonly labelTone?: DisplayTone;
   readonly compact?: boolean;
@@ -135,7 +135,7 @@ export function DisplaySection({
 }
 
 export interface MetricValueProps {
-  /** Without it the figure's room stays free. */
+  /** Without a value, the figure's space is still reserved. */
   readonly value?: string | number | null;
   readonly detail?: string;
   readonly testID?: string;
@@ -156,7 +156,7 @@ export function MetricValue({ value, detail, testID }: MetricValueProps): ReactE
   );
 }
 
-/** A share as charts draw it. */
+/** Clamps to between 0 and 1; a non-finite value counts as 0. */
 function clampFraction(fraction: number): number {
   return Number.isFinite(fraction) ? Math.min(Math.max(fraction, 0), 1) : 0;
 }
@@ -166,7 +166,7 @@ const percent = (fraction: number): DimensionValue => `${clampFraction(fraction)
 const CHART_HEIGHT = 78;
 const PLOT_HEIGHT = 72;
 const GRID_LINES = [0, 36, 72];
-/** A share above nothing is never too thin to be seen. */
+/** The minimum height of a non-zero bar, so that it stays visible. */
 const LEAST_BAR = 2;
 const GHOST_BARS = [
   12, 18, 14, 25, 20, 32, 23, 17, 30, 44, 28, 22, 39, 31, 25, 41, 58, 37, 29, 48, 40, 33, 53, 46,
@@ -174,15 +174,15 @@ const GHOST_BARS = [
 
 export interface MiniBarPoint {
   readonly id: string;
-  /** Of the plot's height, from 0 to 1. */
+  /** A fraction of the plot's height, from 0 to 1. */
   readonly fraction: number;
-  /** Says what the column stands for. */
+  /** Describes the column for screen readers. */
   readonly label: string;
 }
 
 export interface MiniBarChartProps {
   readonly points?: readonly MiniBarPoint[];
-  /** Draws the shadow of a chart where there is nothing to show yet. */
+  /** Renders a faint dummy chart while there is no data. */
   readonly placeholder?: boolean;
   readonly placeholderMessage?: { readonly title: string; readonly detail?: string };
   readonly placeholderTestID?: string;
@@ -253,7 +253,7 @@ function GhostBars({ testID }: { readonly testID?: string }): ReactElement {
     <View testID={testID} aria-hidden style={[styles.plot, styles.ghost]}>
       {GHOST_BARS.map((height, index) => (
         <View
-          // biome-ignore lint/suspicious/noArrayIndexKey: a bar is nothing but its place
+          // biome-ignore lint/suspicious/noArrayIndexKey: bars are positional
           key={index}
           style={[styles.column, { height, backgroundColor: muted }]}
         />
@@ -264,18 +264,18 @@ function GhostBars({ testID }: { readonly testID?: string }): ReactElement {
 
 export interface StackedBarSegment {
   readonly id: string;
-  /** Of the bar's width, from 0 to 1. */
+  /** A fraction of the bar's width, from 0 to 1. */
   readonly fraction: number;
   readonly tone: PaletteColor;
 }
 
 export interface StackedBarProps {
-  /** From the left. What passes the bar's end is cut off. */
+  /** From left to right. Anything beyond the bar's end is clipped. */
   readonly segments: readonly StackedBarSegment[];
   readonly testID?: string;
 }
 
-/** Its legend says in words what it shows. */
+/** Hidden from screen readers, so it needs a text legend. */
 export function StackedBar({ segments, testID }: StackedBarProps): ReactElement {
   const palette = useZodaTheme();
   return (
@@ -331,7 +331,7 @@ export interface RankedMetricRowProps {
   readonly value: string | number;
   /** From 0 to 1. */
   readonly fraction: number;
-  /** Draws the mark before the label in the size it is given. */
+  /** Renders the mark before the label, at the given size. */
   readonly leading?: (size: number) => ReactNode;
 }
 
@@ -374,7 +374,7 @@ export function RankedMetricRow({
 
 const styles = StyleSheet.create({
   tabular: { fontVariant: ["tabular-nums"] },
-  // With `flex: 1`, a legend that hugs its words would have none on a phone.
+  // With `flex: 1`, the text would collapse to zero width on a phone in a content-sized legend.
   growing: { flexGrow: 1, flexShrink: 1, minWidth: 0 },
   section: { gap: SPACING.md, paddingVertical: SPACING.xl, borderBottomWidth: 1 },
   compactSection: { gap: SPACING.xs, paddingVertical: SPACING.xs },

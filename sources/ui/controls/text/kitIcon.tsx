@@ -7,7 +7,7 @@ export interface KitIconProps {
   readonly name: string;
   readonly size?: number;
   readonly color?: string;
-  /** Without a colour of its own, the icon takes the accent's. */
+  /** Use the accent colour, unless `color` is given. */
   readonly accent?: boolean;
 }
 

@@ -1,10 +1,13 @@
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { type FontLoader, webFontLoader } from "@zanvo/zoda/platform/fonts";
 
-/** Marks a loading function that is guarded already. */
+/** Marks a loading function that is already guarded. */
 const MARKER = "__zanvoSafeFontLoader";
 
-/** True when the fonts are there. A font that fails to load costs a warning; its text keeps the fallback. */
+/**
+ * Resolves to whether the fonts loaded. A failure only logs a warning; text keeps the fallback
+ * font.
+ */
 export async function loadFontsSafely(
   families: readonly string[],
   load: () => Promise<unknown>,
@@ -19,7 +22,9 @@ export async function loadFontsSafely(
   }
 }
 
-/** Guards every load through this loader; false when there was nothing to do. */
+/**
+ * Wraps the loader so that loads never reject. Returns false if it is missing or already wrapped.
+ */
 export function installSafeFontLoader(loader: FontLoader | null | undefined): boolean {
   const unguarded = loader?.loadAsync;
   if (!loader || typeof unguarded !== "function" || MARKER in unguarded) return false;
@@ -29,7 +34,7 @@ export function installSafeFontLoader(loader: FontLoader | null | undefined): bo
   return true;
 }
 
-/** For the browser's entry. The phone has no page whose fonts could fail. */
+/** Call from the browser's entry point. Does nothing on the phone. */
 export function installSafeWebFontLoader(): void {
   if (!globalThis.window || !globalThis.document) return;
   try {
