@@ -18,7 +18,7 @@ test.each([
   expect(publishedMobileUiVersionFor(version)).toBe(published);
 });
 
-test("the computer serves the UI itself, or its release is published, or there is none", () => {
+test("the source is the computer itself, else its published release, else none", () => {
   const select = (canServeMobileUi: boolean, productVersion?: string) =>
     selectMobileUiDeliverySource({
       capabilities: { mobileUiApiVersion: 1, canServeMobileUi, productVersion },
@@ -36,7 +36,10 @@ test.each([
   [false, 1, undefined, "Update Zanvo on your computer, then open it here again."],
   [true, 1, true, "Update Zanvo Android Service from Google Play"],
   [true, 1, undefined, "Update Zanvo Android Service from Google Play"],
-])("an older server is named (Run here %s, API %s, serves %s)", (runHere, api, serves, message) => {
-  const capabilities = { mobileUiApiVersion: api, canServeMobileUi: serves };
-  expect(() => selectMobileUiDeliverySource({ capabilities, runHere })).toThrow(message);
-});
+])(
+  "an outdated server is reported (Run here %s, API %s, serves %s)",
+  (runHere, api, serves, message) => {
+    const capabilities = { mobileUiApiVersion: api, canServeMobileUi: serves };
+    expect(() => selectMobileUiDeliverySource({ capabilities, runHere })).toThrow(message);
+  },
+);

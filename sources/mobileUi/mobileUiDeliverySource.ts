@@ -31,7 +31,9 @@ export function selectMobileUiDeliverySource({
   return publishedMobileUiVersionFor(productVersion) ? "published-feed" : "none";
 }
 
-/** The published release that goes with the computer's version; null where none was ever published. */
+/**
+ * The published release for the computer's version; null for a local build or an invalid version.
+ */
 export function publishedMobileUiVersionFor(productVersion: string | undefined): string | null {
   if (!productVersion || productVersion.endsWith("+local")) return null;
   const [version] = productVersion.split("+");

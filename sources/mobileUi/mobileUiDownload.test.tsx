@@ -8,7 +8,7 @@ import {
   useMobileUiDownload,
 } from "./mobileUiDownload";
 
-test("the meter counts each asset at its furthest and shows the announced total", () => {
+test("the meter keeps each asset's highest byte count and reports the announced total", () => {
   const onProgress = vi.fn();
   const meter = createMobileUiDownloadMeter({ onProgress });
   meter.onAssetBytes("early", 100_000);
@@ -34,7 +34,7 @@ test.each([0, -1, Number.NaN, Number.POSITIVE_INFINITY])(
   },
 );
 
-test("the screen follows the latest download alone, and a cancelled one no more", () => {
+test("the hook reports progress only for the latest download, until it is cancelled", () => {
   const { result } = renderHook(useMobileUiDownload);
   const half = { receivedBytes: 1, totalBytes: 2 };
   const full = { receivedBytes: 2, totalBytes: 2 };
@@ -67,7 +67,7 @@ test.each([
   [1_048_575, "1024 KB"],
   [1_048_576, "1.0 MB"],
   [1_572_864, "1.5 MB"],
-  // Exactly 1.25 MB: halves go up.
+  // Exactly 1.25 MB: halves round up.
   [1_310_720, "1.3 MB"],
 ])("%i bytes read as %s", (bytes, text) => {
   expect(formatDownloadSize(bytes)).toBe(text);

@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from "react";
 
-/** One delivery attempt's download, as the screen that shows it hands it out. */
+/** The cancel signal and progress callback that a screen passes to one update attempt. */
 export interface MobileUiDownloadHandle {
   readonly cancelSignal: AbortSignal;
   readonly onProgress: (progress: MobileUiDownloadProgress) => void;
@@ -12,17 +12,17 @@ export interface MobileUiDownloadProgress {
   readonly totalBytes: number;
 }
 
-/** Turns what arrives of each asset into the progress of the whole download. */
+/** Combines the bytes received per asset into the progress of the whole download. */
 export interface MobileUiDownloadMeter {
   readonly signal: AbortSignal | undefined;
-  /** The assets add up to `expectedBytes`; the person is told `displayBytes`. */
+  /** The assets add up to `expectedBytes`; the user sees `displayBytes` as the total. */
   start(expectedBytes: number, displayBytes?: number): void;
   onAssetBytes(assetKey: string, bytes: number): void;
 }
 
 export interface MobileUiDownload {
   readonly progress: MobileUiDownloadProgress | null;
-  /** Starts the download of the next attempt. The previous one reaches the screen no more. */
+  /** Starts tracking a new attempt's download. Progress from the previous one is ignored. */
   readonly begin: () => MobileUiDownloadHandle;
   readonly cancel: () => void;
 }

@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { MobileUiDownloadStatus } from "./mobileUiDownloadStatus";
 
-test("a download says how far it is and can be cancelled", () => {
+test("a download shows its progress and can be cancelled", () => {
   const onCancel = vi.fn();
   const progress = { receivedBytes: 4_718_592, totalBytes: 12_582_912 };
   render(<MobileUiDownloadStatus progress={progress} onCancel={onCancel} />);

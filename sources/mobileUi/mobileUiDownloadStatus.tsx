@@ -13,7 +13,7 @@ export interface MobileUiDownloadStatusProps {
   readonly onCancel: () => void;
 }
 
-/** How far the download of the mobile UI is, and the way out of it. */
+/** The progress bar and Cancel button of a mobile UI download. */
 export function MobileUiDownloadStatus({
   progress,
   onCancel,

@@ -39,17 +39,17 @@ const capabilities = {
   productVersion: "1.4.2+build.7",
 };
 
-/** What the account server answers, and which addresses were asked. */
+/** The fake account server's request handler. */
 let server: (
   address: string,
   signal: AbortSignal | null | undefined,
 ) => Promise<Response> | Response;
-let asked: string[];
+let requestedUrls: string[];
 let openTunnels: number;
 const rememberForRestart = vi.fn(async () => undefined);
 
 const request = (async (input, init) => {
-  asked.push(String(input));
+  requestedUrls.push(String(input));
   return server(String(input), init?.signal);
 }) as typeof fetch;
 
@@ -77,7 +77,7 @@ const runHere = (options?: Partial<MobileUiForProfileOptions>) =>
 beforeEach(() => {
   vi.clearAllMocks();
   vi.stubGlobal("fetch", request);
-  asked = [];
+  requestedUrls = [];
   openTunnels = 0;
   server = () => Response.json(capabilities);
   appConfig.isDevelopment = false;
@@ -85,7 +85,7 @@ beforeEach(() => {
   vi.mocked(assertCurrentPairedMobileUiSource).mockRejectedValue(new Error("Another source."));
   vi.mocked(applyPublishedMobileUiUpdate).mockResolvedValue("reloading");
   vi.mocked(applyPairedBackendMobileUpdate).mockImplementation(async () => {
-    // The capability read has let go of its own tunnel by now.
+    // The capability request has closed its own tunnel by now.
     expect(openTunnels).toBe(0);
     return "reloading";
   });
@@ -113,12 +113,12 @@ describe("a paired phone", () => {
     server = () => Response.json({ ...capabilities, canServeMobileUi: true });
     const options = paired({ onStatus: vi.fn() });
     expect(await applyMobileUiUpdateForProfile(options)).toBe("reloading");
-    expect(asked).toEqual(["https://server.example/v3/capabilities"]);
+    expect(requestedUrls).toEqual(["https://server.example/v3/capabilities"]);
     expect(applyPairedBackendMobileUpdate).toHaveBeenCalledWith(options);
     expect(options.onStatus).toHaveBeenCalledWith("Checking your backend mobile UI capability…");
   });
 
-  test("gives the read its whole time, however long the tunnel took", async () => {
+  test("starts the capability timeout only after the tunnel is open", async () => {
     vi.useFakeTimers();
     const open = vi.mocked(createNativeExactPeerTunnel).getMockImplementation();
     vi.mocked(createNativeExactPeerTunnel).mockImplementation(async (options) => {
@@ -145,7 +145,7 @@ describe("a paired phone", () => {
     expect(rememberForRestart).toHaveBeenCalledWith("profile");
   });
 
-  test("keeps the UI that runs only if it may open for this server", async () => {
+  test("keeps the running UI only if it was accepted for this server", async () => {
     vi.mocked(applyPublishedMobileUiUpdate).mockResolvedValue("incompatible");
     expect(await applyMobileUiUpdateForProfile(paired())).toBe("unavailable");
     vi.mocked(assertCurrentPairedMobileUiSource).mockResolvedValue(undefined);
@@ -153,20 +153,20 @@ describe("a paired phone", () => {
     expect(assertCurrentPairedMobileUiSource).toHaveBeenCalledWith("server");
   });
 
-  test("keeps a published UI when the newer one cannot be had", async () => {
+  test("keeps a published UI when the newer one cannot be fetched", async () => {
     vi.mocked(applyPublishedMobileUiUpdate).mockRejectedValue(new Error("No feed."));
     await expect(applyMobileUiUpdateForProfile(paired())).rejects.toThrow("No feed.");
     vi.mocked(isCurrentVerifiedPublishedMobileUiLaunch).mockResolvedValue(true);
     expect(await applyMobileUiUpdateForProfile(paired())).toBe("current");
   });
 
-  test("opens the UI that it has without a request", async () => {
+  test("opens an already accepted UI without a request", async () => {
     vi.mocked(assertCurrentPairedMobileUiSource).mockResolvedValue(undefined);
     expect(await openMobileUiForProfile(paired())).toBe("current");
     vi.mocked(assertCurrentPairedMobileUiSource).mockRejectedValue(new Error("Another source."));
     vi.mocked(isCurrentVerifiedPublishedMobileUiLaunch).mockResolvedValue(true);
     expect(await openMobileUiForProfile(paired())).toBe("current");
-    expect(asked).toEqual([]);
+    expect(requestedUrls).toEqual([]);
   });
 
   test("refuses a server with another identity before anything is downloaded", async () => {
@@ -177,7 +177,7 @@ describe("a paired phone", () => {
     expect(applyPublishedMobileUiUpdate).not.toHaveBeenCalled();
   });
 
-  test("names the computer when it cannot be asked, and closes tunnel and session", async () => {
+  test("reports an unreachable computer, and closes the tunnel and session", async () => {
     server = () => new Response(null, { status: 503 });
     await expect(applyMobileUiUpdateForProfile(paired())).rejects.toThrow(
       "Could not reach your computer to check for the mobile app.",
@@ -189,7 +189,7 @@ describe("a paired phone", () => {
     );
   });
 
-  test("ends with the cancellation, whatever fails because of it", async () => {
+  test("rejects with the cancellation, not with the failure that it caused", async () => {
     const cancellation = new AbortController();
     server = () => {
       cancellation.abort();
@@ -212,12 +212,12 @@ describe("Run here", () => {
     candidateFeedReference: { url: "feed", sha256: "digest", sizeBytes: 1 },
   } as MobileUiCandidateLaunch;
 
-  test("waits for the phone's own server and takes the published UI, once the pinned one", async () => {
+  test("waits for the phone's own server and takes the published UI, using a pinned candidate only once", async () => {
     exposeVerifiedMobileUiCandidateForStartup(candidate);
     vi.mocked(isCurrentVerifiedPublishedMobileUiLaunch).mockResolvedValue(true);
     vi.mocked(applyPublishedMobileUiUpdate).mockRejectedValueOnce(new Error("Not in the feed."));
     await expect(applyMobileUiUpdateForProfile(runHere())).rejects.toThrow("Not in the feed.");
-    expect(asked).toEqual([`${TARGET}/v1/system/health`, `${TARGET}/v3/capabilities`]);
+    expect(requestedUrls).toEqual([`${TARGET}/v1/system/health`, `${TARGET}/v3/capabilities`]);
     expect(applyPublishedMobileUiUpdate).toHaveBeenLastCalledWith(
       expect.objectContaining({ mode: "run-here", expectedUpdateId: "update" }),
     );
@@ -229,7 +229,7 @@ describe("Run here", () => {
     expect(delivery?.requiredDesktopVersion).toBeUndefined();
   });
 
-  test("says that the target is silent, or where it fell silent", async () => {
+  test("reports an unresponsive target, or the phase that timed out", async () => {
     vi.useFakeTimers();
     server = () => new Response(null, { status: 503 });
     const silent = applyMobileUiUpdateForProfile(runHere());
@@ -249,12 +249,12 @@ describe("Run here", () => {
   });
 });
 
-test("an account that no delivered UI can open for is told so without a request", async () => {
+test('an account that cannot use a delivered UI gets "unsupported" without a request', async () => {
   const elsewhere = optionsFor({ transportPreference: "direct", serverUrl: `${TARGET}/` });
   expect(await applyMobileUiUpdateForProfile(elsewhere)).toBe("unsupported");
   appConfig.isDevelopment = true;
   expect(await applyMobileUiUpdateForProfile(paired())).toBe("unsupported");
-  expect(asked).toEqual([]);
+  expect(requestedUrls).toEqual([]);
 });
 
 test("a development build traces the phases of a Run here attempt", async () => {

@@ -1,3 +1,6 @@
+// Chooses where a profile's mobile UI comes from (paired computer or published feed) and installs
+// it.
+
 import type { AuthV3Capabilities } from "@zanvo/zoda/authV3/account/capabilities";
 import {
   AuthV3CapabilitiesTimeoutError,
@@ -35,11 +38,11 @@ import {
 import type { MobileUiUpdateResult } from "./updateAttempt";
 
 export interface MobileUiForProfileOptions extends PairedBackendUpdateOptions {
-  /** False downloads a published release without asking. */
+  /** Pass false to download a published release without asking the user. */
   readonly confirmDownload?: boolean | undefined;
-  /** For reading the server's capabilities, from the moment that the way to it stands. */
+  /** Timeout for the capabilities request, not counting the time to open the tunnel. */
   readonly capabilityTimeoutMs?: number | undefined;
-  /** In place of the account request client, where no tunnel is needed. */
+  /** Replaces the account HTTP client when no tunnel is needed. */
   readonly capabilityFetchImpl?: typeof fetch | undefined;
 }
 
@@ -61,7 +64,7 @@ export class RunHereCapabilityTimeoutError extends Error {
   }
 }
 
-/** The account lives on this phone's own target, at exactly its address. */
+/** Whether the account is on this phone's own target. The address must match exactly. */
 export function isRunHereProfile({
   transportPreference,
   serverUrl,
@@ -69,7 +72,7 @@ export function isRunHereProfile({
   return transportPreference === "direct" && serverUrl === DEFAULT_STANDALONE_SERVER_URL;
 }
 
-/** Opens the UI that the phone already has where it may open for this account, else fetches one. */
+/** Keeps the running UI if it was accepted for this paired account; otherwise fetches one. */
 export async function openMobileUiForProfile(
   options: MobileUiForProfileOptions,
 ): Promise<MobileUiUpdateResult> {
@@ -79,14 +82,14 @@ export async function openMobileUiForProfile(
   return mayStay ? "current" : applyMobileUiUpdateForProfile(options);
 }
 
-/** One attempt to bring the full mobile UI of the account onto the phone. */
+/** Makes one attempt to install the account's full mobile UI on the phone. */
 export async function applyMobileUiUpdateForProfile(
   options: MobileUiForProfileOptions,
 ): Promise<MobileUiUpdateResult> {
   const { header } = options.profile;
   const runHere = isRunHereProfile(header);
   const trace = startTrace();
-  assertWanted(options);
+  throwIfAborted(options);
   if (header.transportPreference === "direct" && !runHere) return "unsupported";
   if (appConfig.isDevelopment && !runHere) return "unsupported";
 
@@ -107,13 +110,13 @@ export async function applyMobileUiUpdateForProfile(
   return keepLaunchedMobileUi(header.serverId);
 }
 
-/** Fails unless the UI that runs was accepted from the published feed or from this server. */
+/** Rejects unless the running UI was accepted from the published feed or from this server. */
 export async function assertLaunchedMobileUiMayOpen(serverIdentity: string): Promise<void> {
   if (await isCurrentVerifiedPublishedMobileUiLaunch()) return;
   await assertCurrentPairedMobileUiSource(serverIdentity);
 }
 
-/** Reads the capabilities of a paired phone's server over a tunnel of its own. */
+/** Fetches the paired server's capabilities over a temporary tunnel. */
 export async function discoverPairedMobileUiCapabilities(
   { profile, vault, signal }: MobileUiForProfileOptions,
   readOptions: CapabilityDiscoveryOptions,
@@ -145,15 +148,15 @@ async function prepareOnPhoneTarget(
 ): Promise<void> {
   trace("target-readiness-start");
   await persistPendingMobileUiLaunch("run-here");
-  assertWanted(options);
+  throwIfAborted(options);
   try {
     await waitForOnPhoneTargetReady({ fetchImpl: fetch, signal: options.signal });
   } catch {
-    assertWanted(options);
+    throwIfAborted(options);
     trace("target-readiness-failed");
     throw new Error(TARGET_SILENT_MESSAGE);
   }
-  assertWanted(options);
+  throwIfAborted(options);
   trace("target-ready");
 }
 
@@ -180,7 +183,7 @@ async function readCapabilities(
       ? discoverPairedMobileUiCapabilities(options, readOptions)
       : discoverAuthV3Capabilities(serverUrl, capabilityFetchImpl, undefined, readOptions));
   } catch (error) {
-    assertWanted(options);
+    throwIfAborted(options);
     const timeout = error instanceof AuthV3CapabilitiesTimeoutError ? error : null;
     trace(timeout ? `capability-timeout-${timeout.phase}` : "capability-failed");
     if (!runHere) {
@@ -192,7 +195,7 @@ async function readCapabilities(
       ? new RunHereCapabilityTimeoutError(timeout.phase)
       : new Error(TARGET_SILENT_MESSAGE);
   }
-  assertWanted(options);
+  throwIfAborted(options);
   return capabilities;
 }
 
@@ -221,13 +224,13 @@ async function applyPublishedRelease(
     });
     return result === "incompatible" ? await keepLaunchedMobileUi(serverId) : result;
   } catch (error) {
-    assertWanted(options);
+    throwIfAborted(options);
     if (!candidate && (await isCurrentVerifiedPublishedMobileUiLaunch())) return "current";
     throw error;
   }
 }
 
-/** There is nothing newer: the UI that runs stays if it may open for this server. */
+/** For when there is no newer UI: keeps the running one if it was accepted for this server. */
 async function keepLaunchedMobileUi(serverIdentity: string): Promise<"current" | "unavailable"> {
   return assertLaunchedMobileUiMayOpen(serverIdentity).then(
     () => "current",
@@ -235,7 +238,7 @@ async function keepLaunchedMobileUi(serverIdentity: string): Promise<"current" |
   );
 }
 
-function assertWanted({ signal }: Pick<MobileUiForProfileOptions, "signal">): void {
+function throwIfAborted({ signal }: Pick<MobileUiForProfileOptions, "signal">): void {
   if (signal?.aborted) throw abortError("The mobile UI source check was cancelled.");
 }
 
@@ -248,7 +251,7 @@ type Trace = (
   },
 ) => void;
 
-/** One line a phase on the console of a development build. */
+/** Logs one console line per phase, in development builds only. */
 function startTrace(): Trace {
   const start = Date.now();
   return (phase, { status, mobileUiApiVersion, canServeMobileUi } = {}) => {

@@ -42,7 +42,7 @@ function storedIds(): string[] {
 
 beforeEach(() => items().clear());
 
-test("the history keeps sixteen, the newest first and each once", async () => {
+test("the history keeps sixteen entries, newest first and without duplicates", async () => {
   const ids = Array.from({ length: 20 }, () => randomUUID());
   const updates = ids.map((id) => registration(id));
   items().set(ITEM, JSON.stringify({ schemaVersion: 2, updates: [{ updateId: "?" }, ...updates] }));
@@ -78,7 +78,7 @@ test.each([
   ["one bare registration of an older client", JSON.stringify(registration(randomUUID())), true],
   ["text that is no JSON", "{", false],
   ["something else", '{"schemaVersion":3}', false],
-])("%s is read without a failure", async (_what, text, isFound) => {
+])("%s is read without throwing", async (_what, text, isFound) => {
   items().set(ITEM, text);
   expect((await readVerifiedMobileUiUpdate()) !== null).toBe(isFound);
 });
@@ -137,7 +137,7 @@ const launch = {
   registration: registration(id) as VerifiedMobileUiUpdate | null,
 };
 
-test("a launch is verified against the registration of its own update alone", () => {
+test("a launch is verified only against its own update's registration", () => {
   expect(verifyLaunchedMobileUiUpdate(launch)).toEqual({
     status: "verified",
     registration: launch.registration,

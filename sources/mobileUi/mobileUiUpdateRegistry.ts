@@ -1,3 +1,5 @@
+// Records which mobile UI updates this phone has accepted, and checks the running UI against them.
+
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { isFilledText, isRecord, ownValue, parseJson } from "@zanvo/zoda/lib/records";
 import { launchItems } from "./launch/launchItems";
@@ -42,7 +44,7 @@ export interface VerifiedMobileUiQuery {
   readonly source?: MobileUiUpdateSource;
 }
 
-/** The UI that runs, as the update engine describes it. */
+/** The running UI, as the update engine reports it. */
 export interface LaunchedMobileUi {
   readonly updatesEnabled: boolean;
   readonly isEmbeddedLaunch: boolean;
@@ -109,7 +111,7 @@ export async function recordVerifiedMobileUiUpdate(
   });
 }
 
-/** The newest registration that fits; without a query the newest of all. */
+/** The newest registration that matches the query, or the newest of all without a query. */
 export async function readVerifiedMobileUiUpdate(
   query?: VerifiedMobileUiQuery,
 ): Promise<VerifiedMobileUiUpdate | null> {
@@ -136,7 +138,7 @@ export function mobileUiUpdateSourceMatches(
   return sourceText(left) === sourceText(right);
 }
 
-/** Whether the UI that runs is the one that was accepted under this registration. */
+/** Checks that the running UI is the one accepted under this registration. */
 export function verifyLaunchedMobileUiUpdate(
   launch: LaunchedMobileUi & {
     readonly development: boolean;
@@ -163,7 +165,7 @@ export function verifyLaunchedMobileUiUpdate(
     return invalid("The launched update does not match its accepted runtime and update identity.");
   }
   const declared = declaredApiVersion(manifest.metadata);
-  // Metadata without a version declare none; without any metadata there is no telling.
+  // Metadata without a version means null. Missing metadata gives NaN, which matches nothing.
   const apiVersion =
     isRecord(manifest.metadata) && declared === undefined ? null : (declared ?? NaN);
   if (apiVersion !== registration.mobileUiApiVersion) {
@@ -175,7 +177,7 @@ export function verifyLaunchedMobileUiUpdate(
   return { status: "verified", registration };
 }
 
-/** Whether a launch that nobody registered may be registered after the fact. */
+/** Whether an unregistered launch may be registered after the fact. */
 export function canRecoverUnregisteredMobileUiLaunch(launch: LaunchedMobileUi): boolean {
   const { updateId, runtimeVersion, manifest } = launch;
   return (
@@ -201,7 +203,7 @@ function isLaunchOf(
   );
 }
 
-/** Undefined when the manifest's metadata say nothing of it. */
+/** Undefined if the manifest's metadata has no such field. */
 function declaredApiVersion(metadata: unknown): unknown {
   return isRecord(metadata) ? ownValue(metadata, "mobileUiApiVersion") : undefined;
 }
@@ -210,7 +212,7 @@ async function readHistory(): Promise<VerifiedMobileUiUpdate[]> {
   const stored = parseJson((await launchItems.get(HISTORY_ITEM)) ?? "");
   const isList =
     isRecord(stored) && stored.schemaVersion === HISTORY_SCHEMA && Array.isArray(stored.updates);
-  // An older client kept one bare registration.
+  // Older clients stored a single registration instead of a list.
   const updates: unknown[] = isList ? (stored.updates as unknown[]) : [stored];
   return withoutRepeats(updates.filter(isRegistration));
 }

@@ -20,7 +20,7 @@ const clear = { ...update, action: "clear", expectedRuntimeVersion: "1.0.0" };
 const paired = { ...update, phase: "candidate" };
 const published = { ...paired, expectedRuntimeVersion: "1.0.0", publishedFeed };
 
-test("valid commands come out with what they may carry", () => {
+test("valid commands are parsed with their allowed fields", () => {
   expect(parseMobileUpdateAcceptanceCommand({ ...clear, extra: 1 })).toEqual(clear);
   for (const command of [
     paired,
@@ -54,7 +54,7 @@ test.each<[string, unknown]>([
   );
 });
 
-test("every subscriber hears every valid command until it ends", () => {
+test("every subscriber receives every valid command until it unsubscribes", () => {
   const failing = vi.fn(() => {
     throw new Error("A listener's fault.");
   });

@@ -4,10 +4,10 @@ import * as v from "valibot";
 import { type CandidateFeedReference, isCandidateFeedReference } from "./published/publishedFeed";
 import { isDigest, isRuntimeVersion, isToken, isUpdateId } from "./valueForms";
 
-/** The device asks to apply a mobile UI that is up for acceptance, or to forget it. */
+/** A native command to apply a mobile UI under acceptance testing, or to clear it. */
 export type MobileUpdateAcceptanceCommand = AcceptanceApplyCommand | AcceptanceClearCommand;
 
-/** With a published feed it concerns that release, else what the paired computer serves. */
+/** Applies the release in `publishedFeed` if given, otherwise what the paired computer serves. */
 export interface AcceptanceApplyCommand extends AcceptedUpdate {
   readonly action?: "apply";
   readonly phase: "candidate" | "rollback";
@@ -28,7 +28,7 @@ interface AcceptedUpdate {
 }
 
 const runtimeVersion = v.custom<string>(isRuntimeVersion);
-/** A field that is there at all, be it null, counts as given. */
+/** A field that must be missing; even null is rejected. */
 const absent = v.optional(v.never());
 
 const updateSchema = v.object({
@@ -53,7 +53,7 @@ const applySchema = v.object({
   launchMode: v.optional(v.picklist(["demo", "run-here"])),
 });
 
-/** Every subscriber hears every valid command; an invalid one is dropped. */
+/** Delivers each valid command to the listener and drops invalid ones. */
 export function subscribeToMobileUpdateAcceptance(
   listener: (command: MobileUpdateAcceptanceCommand) => void,
 ): () => void {
@@ -63,14 +63,15 @@ export function subscribeToMobileUpdateAcceptance(
       try {
         listener(parseMobileUpdateAcceptanceCommand(payload));
       } catch {
-        // The device expects no answer, and a payload that is no command concerns nobody.
+        // The native side expects no reply, so an invalid payload or a throwing listener is
+        // ignored.
       }
     },
   );
   return () => subscription?.remove();
 }
 
-/** Has each command carried out until the function it returns is called, which also aborts the signal. */
+/** Runs `carryOut` for each command. The returned function unsubscribes and aborts the signal. */
 export function carryOutMobileUpdateAcceptance(
   carryOut: (command: MobileUpdateAcceptanceCommand, signal: AbortSignal) => Promise<void>,
   onError: (error: Error) => void,

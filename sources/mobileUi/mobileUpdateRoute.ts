@@ -1,31 +1,33 @@
+// The request and response types and the path rules of the loopback update endpoint.
+
 import { MOBILE_UPDATES_PATH_PREFIX } from "@zanvo/zoda/platform/updates/updateProtocol";
 
 export { MOBILE_UPDATES_PATH_PREFIX };
 
-/** One request of the update engine, as the loopback endpoint hands it over. */
+/** A request from the update engine, as forwarded by the loopback endpoint. */
 export interface MobileUpdateBridgeRequest {
   readonly requestId: string;
   readonly method: "GET" | "HEAD";
   readonly pathAndQuery: string;
-  /** Names in any case. */
+  /** Header names may be in any case. */
   readonly headers: Readonly<Record<string, unknown>>;
 }
 
-export interface MobileUpdateAnswer {
+export interface MobileUpdateResponse {
   readonly status: number;
-  /** Names in lower case. */
+  /** Header names are in lower case. */
   readonly headers: Readonly<Record<string, string>>;
   readonly body: Uint8Array | null;
 }
 
 const BASE = "http://127.0.0.1";
 
-/** The path of an asset, with its runtime version and its digest. */
+/** Matches an asset path, capturing the runtime version and the digest. */
 export const ASSET_PATH = new RegExp(
   `^${MOBILE_UPDATES_PATH_PREFIX}/assets/([^/?]+)/([0-9a-f]{64})$`,
 );
 
-/** The path and query that the request comes down to; fails when that lies outside the update route. */
+/** Returns the normalized path and query; throws if they lie outside the update route. */
 export function validatedBackendPath(pathAndQuery: string): string {
   if (!pathAndQuery.startsWith("/")) {
     throw new Error("Mobile update bridge path must be absolute.");

@@ -15,13 +15,15 @@ const URL_ROOT = "http://127.0.0.1:13041";
 const PART = 1_048_576;
 const asset = `/v3/mobile-updates/assets/1.0.0/${"a".repeat(64)}`;
 
-type Answer = (path: string, init: RequestInit) => Response | Promise<Response>;
+type Handler = (path: string, init: RequestInit) => Response | Promise<Response>;
 
 beforeEach(() => setMemoryMobileUpdatesBridge(memoryMobileUpdatesBridge));
 
-/** Runs the engine's requests through the bridge to a computer that answers as given. */
-async function bridgeTo(answer: Answer, meter = createMobileUiDownloadMeter()) {
-  const agent = { authorizedFetch: async (path: unknown, init = {}) => answer(String(path), init) };
+/** Starts a bridge from the engine to a fake computer that responds through the given handler. */
+async function bridgeTo(handler: Handler, meter = createMobileUiDownloadMeter()) {
+  const agent = {
+    authorizedFetch: async (path: unknown, init = {}) => handler(String(path), init),
+  };
   const bridge = await startPairedMobileUpdatesBridge(agent, meter);
   const request = (path: string, headers = {}) =>
     requestFromLoopback(URL_ROOT + path, {
@@ -33,7 +35,7 @@ async function bridgeTo(answer: Answer, meter = createMobileUiDownloadMeter()) {
 
 /** A computer that serves one asset of the given size in parts. */
 function serveParts(size: number, change: (part: Uint8Array, offset: number) => Response | null) {
-  return vi.fn<Answer>((path) => {
+  return vi.fn<Handler>((path) => {
     const query = new URL(path, URL_ROOT).searchParams;
     const offset = Number(query.get("offset"));
     const part = new Uint8Array(Math.min(Number(query.get("length")), size - offset)).fill(offset);
@@ -47,7 +49,7 @@ function partOf(part: Uint8Array, size: number): Response {
   });
 }
 
-test("the computer hears what the engine says in its own protocol, and never the bridge's token", async () => {
+test("the engine's protocol headers reach the computer, but the bridge token never does", async () => {
   const seen: RequestInit[] = [];
   const { request, stop } = await bridgeTo((_path, init) => {
     seen.push(init);
@@ -55,7 +57,7 @@ test("the computer hears what the engine says in its own protocol, and never the
       headers: { "Expo-Signature": "sig", "content-type": "a/b", "set-cookie": "c", server: "s" },
     });
   });
-  const answer = await request("/v3/mobile-updates", {
+  const handler = await request("/v3/mobile-updates", {
     "Expo-Platform": "android",
     accept: "a/b",
     "expo-evil": "x\r\ny: z",
@@ -63,11 +65,11 @@ test("the computer hears what the engine says in its own protocol, and never the
   });
   expect(seen).toMatchObject([{ method: "GET", cache: "no-store" }]);
   expect(seen[0]?.headers).toEqual({ "expo-platform": "android", accept: "a/b" });
-  expect(answer.headers).toEqual({ "expo-signature": "sig", "content-type": "a/b" });
+  expect(handler.headers).toEqual({ "expo-signature": "sig", "content-type": "a/b" });
   stop();
 });
 
-test("the engine's requests are answered one at a time in their order", async () => {
+test("the engine's requests are handled one at a time, in order", async () => {
   const log: string[] = [];
   const { request, stop } = await bridgeTo(async (path) => {
     log.push(`start ${path}`);
@@ -76,7 +78,7 @@ test("the engine's requests are answered one at a time in their order", async ()
     if (path.endsWith("1")) throw new Error("The tunnel closed.");
     return new Response(path);
   });
-  const answers = await Promise.all(
+  const responses = await Promise.all(
     [1, 2].map((number) => request(`/v3/mobile-updates?${number}`)),
   );
   expect(log).toEqual(
@@ -85,18 +87,18 @@ test("the engine's requests are answered one at a time in their order", async ()
       `end /v3/mobile-updates?${number}`,
     ]),
   );
-  expect(answers.map(({ status }) => status)).toEqual([502, 200]);
-  expect(decodeUtf8(answers[0]?.body ?? new Uint8Array())).toBe(
+  expect(responses.map(({ status }) => status)).toEqual([502, 200]);
+  expect(decodeUtf8(responses[0]?.body ?? new Uint8Array())).toBe(
     '{"error":"paired_backend_unavailable"}',
   );
   stop();
 });
 
 test("a path outside the update route never reaches the computer", async () => {
-  const answer = vi.fn<Answer>();
-  const { request, stop } = await bridgeTo(answer);
+  const handler = vi.fn<Handler>();
+  const { request, stop } = await bridgeTo(handler);
   expect((await request("/v3/principal")).status).toBe(502);
-  expect(answer).not.toHaveBeenCalled();
+  expect(handler).not.toHaveBeenCalled();
   stop();
 });
 
@@ -107,11 +109,11 @@ test.each([
   const onProgress = vi.fn();
   const meter = createMobileUiDownloadMeter({ onProgress });
   meter.start(size);
-  const answer = serveParts(size, () => null);
-  const { request, stop } = await bridgeTo(answer, meter);
+  const handler = serveParts(size, () => null);
+  const { request, stop } = await bridgeTo(handler, meter);
   const { status, body, headers } = await request(asset);
   expect([status, body.length, headers]).toEqual([200, size, { "content-type": "image/png" }]);
-  expect(answer.mock.calls.map(([path]) => path)).toEqual(
+  expect(handler.mock.calls.map(([path]) => path)).toEqual(
     Array.from({ length: parts }, (_, part) => `${asset}?offset=${part * PART}&length=${PART}`),
   );
   expect(onProgress).toHaveBeenLastCalledWith({ receivedBytes: size, totalBytes: size });
@@ -127,42 +129,42 @@ test.each<[string, (part: Uint8Array, offset: number) => Response | null, number
     (_, offset) => (offset ? new Response("", { status: 404 }) : null),
     404,
   ],
-])("%s ends the asset", async (_what, change, status) => {
+])("%s ends the asset download", async (_what, change, status) => {
   const { request, stop } = await bridgeTo(serveParts(PART + 1, change));
   expect((await request(asset)).status).toBe(status);
   stop();
 });
 
-test("a computer that knows no parts sends the whole asset at once", async () => {
+test("a computer that does not support parts sends the whole asset at once", async () => {
   const { request, stop } = await bridgeTo(() => new Response(new Uint8Array(PART + 7)));
   expect((await request(asset)).body.length).toBe(PART + 7);
   stop();
 });
 
 test("a range, or an asset with a query, is one request", async () => {
-  const answer = vi.fn<Answer>(() => new Response("x"));
-  const { request, stop } = await bridgeTo(answer);
+  const handler = vi.fn<Handler>(() => new Response("x"));
+  const { request, stop } = await bridgeTo(handler);
   await request(asset, { range: "bytes=0-0" });
   await request(`${asset}?v=1`);
-  expect(answer.mock.calls.map(([path]) => path)).toEqual([asset, `${asset}?v=1`]);
+  expect(handler.mock.calls.map(([path]) => path)).toEqual([asset, `${asset}?v=1`]);
   stop();
 });
 
-test("a cancelled download asks the computer for nothing more", async () => {
+test("a cancelled download sends no further requests", async () => {
   const cancel = new AbortController();
-  const answer = serveParts(5 * PART, () => {
+  const handler = serveParts(5 * PART, () => {
     cancel.abort();
     return null;
   });
   const meter = createMobileUiDownloadMeter({ cancelSignal: cancel.signal });
-  const { request, stop } = await bridgeTo(answer, meter);
+  const { request, stop } = await bridgeTo(handler, meter);
   expect((await request(asset)).status).toBe(502);
   expect((await request("/v3/mobile-updates")).status).toBe(502);
-  expect(answer).toHaveBeenCalledOnce();
+  expect(handler).toHaveBeenCalledOnce();
   stop();
 });
 
-test("events that are no requests get no answer, and a head gets no body", async () => {
+test("malformed events get no response, and a HEAD response has no body", async () => {
   const respond = vi.fn(async () => undefined);
   let raise: (event: unknown) => void = () => undefined;
   setMemoryMobileUpdatesBridge({
@@ -209,7 +211,7 @@ test.each([
   expect(stop).toHaveBeenCalledOnce();
 });
 
-test("a bridge is stopped once, and missing in some packages", async () => {
+test("a bridge is stopped only once, and a build without one reports that", async () => {
   const stop = vi.fn(async () => {
     throw new Error("Already stopped.");
   });

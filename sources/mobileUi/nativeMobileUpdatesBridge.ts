@@ -1,3 +1,5 @@
+// Runs the native loopback HTTP endpoint through which the update engine fetches a mobile UI.
+
 import { encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { quietly } from "@zanvo/zoda/lib/quietly";
@@ -12,8 +14,8 @@ import type { MobileUiDownloadMeter } from "./mobileUiDownload";
 import type { VerifiedMobileUiUpdate } from "./mobileUiUpdateRegistry";
 import {
   MOBILE_UPDATES_PATH_PREFIX,
-  type MobileUpdateAnswer,
   type MobileUpdateBridgeRequest,
+  type MobileUpdateResponse,
   validatedBackendPath,
 } from "./mobileUpdateRoute";
 import { createPairedBridgeHandler, type PairedBridgeAgent } from "./paired/pairedBridgeHandler";
@@ -27,10 +29,10 @@ import {
 } from "./published/publishedFeed";
 import { isToken } from "./valueForms";
 
-/** A loopback endpoint that answers the update engine until it is stopped. */
+/** A loopback endpoint that serves the update engine until it is stopped. */
 export interface MobileUpdatesBridgeHandle {
   readonly url: string;
-  /** The engine has to send it along. */
+  /** The engine must send this with every request. */
   readonly token: string;
   stop(): void;
 }
@@ -40,19 +42,27 @@ export interface PublishedUpdatesBridgeHandle extends MobileUpdatesBridgeHandle 
 }
 
 export interface PublishedUpdatesBridgeOptions extends PublishedBridgeHandlerOptions {
-  /** Ends the loading of the feed. */
+  /** Aborts loading the feed. */
   readonly signal?: AbortSignal | undefined;
 }
 
 type BridgeHandler = (
   request: MobileUpdateBridgeRequest,
   path: string,
-) => Promise<MobileUpdateAnswer>;
+) => Promise<MobileUpdateResponse>;
 
-/** Beside the engine's own headers. The endpoint counts the body itself. */
-const ANSWER_HEADERS = ["content-type", "cache-control", "etag", "content-range", "accept-ranges"];
+/**
+ * Forwarded in addition to the engine's protocol headers. The endpoint sets Content-Length itself.
+ */
+const RESPONSE_HEADERS = [
+  "content-type",
+  "cache-control",
+  "etag",
+  "content-range",
+  "accept-ranges",
+];
 
-/** Serves a published release, once its feed has proved to be in order. */
+/** Loads and validates the published feed, then serves its release. */
 export async function startPublishedMobileUiUpdatesBridge(
   options: PublishedUpdatesBridgeOptions,
 ): Promise<PublishedUpdatesBridgeHandle> {
@@ -67,7 +77,7 @@ export async function startPublishedMobileUiUpdatesBridge(
   return { ...bridge, snapshot };
 }
 
-/** Serves what the paired computer answers. The agent has to reach it already. */
+/** Proxies requests to the paired computer. The agent must already be connected to it. */
 export function startPairedMobileUpdatesBridge(
   agent: PairedBridgeAgent,
   transfer?: MobileUiDownloadMeter,
@@ -75,7 +85,7 @@ export function startPairedMobileUpdatesBridge(
   return startMobileUpdatesBridge(createPairedBridgeHandler(agent, transfer));
 }
 
-/** Each request runs once the one before it has settled, so the engine's parallel downloads take turns. */
+/** Runs requests one after another, which serializes the engine's parallel downloads. */
 export function createSerializedBridgeRequestQueue<Request, Result>(
   run: (request: Request) => Promise<Result>,
 ): (request: Request) => Promise<Result> {
@@ -108,10 +118,10 @@ async function startMobileUpdatesBridge(
 ): Promise<MobileUpdatesBridgeHandle> {
   const bridge = requireBridge();
   const enqueue = createSerializedBridgeRequestQueue((request: MobileUpdateBridgeRequest) =>
-    answerRequest(bridge, handler, request),
+    respondToRequest(bridge, handler, request),
   );
   let stopped = false;
-  // Before the start: the first request may come before `start` has answered.
+  // Subscribe first: a request may arrive before `start` resolves.
   const subscription = bridge.addListener("ZanvoMobileUpdateRequest", (event) => {
     if (!stopped && isBridgeRequest(event)) void enqueue(event);
   });
@@ -141,8 +151,8 @@ function requireBridge(): MobileUpdatesBridge {
   return bridge;
 }
 
-/** Never fails: the engine gets an answer to every request. */
-async function answerRequest(
+/** Never rejects: a failure is sent to the engine as a 502. */
+async function respondToRequest(
   bridge: MobileUpdatesBridge,
   handler: BridgeHandler,
   request: MobileUpdateBridgeRequest,
@@ -154,7 +164,7 @@ async function answerRequest(
     await bridge.respond(
       requestId,
       status,
-      forwardedAnswerHeaders(headers),
+      forwardedResponseHeaders(headers),
       hasBody ? encodeBase64(body ?? new Uint8Array()) : null,
     );
   } catch {
@@ -164,13 +174,13 @@ async function answerRequest(
   }
 }
 
-function forwardedAnswerHeaders(
+function forwardedResponseHeaders(
   headers: Readonly<Record<string, string>>,
 ): Readonly<Record<string, string>> {
   return Object.fromEntries(
     Object.entries(headers)
       .map(([name, value]) => [name.toLowerCase(), value] as const)
-      .filter(([name]) => ANSWER_HEADERS.includes(name) || name.startsWith(ENGINE_HEADER_PREFIX)),
+      .filter(([name]) => RESPONSE_HEADERS.includes(name) || name.startsWith(ENGINE_HEADER_PREFIX)),
   );
 }
 
@@ -184,7 +194,7 @@ function isBridgeRequest(event: unknown): event is MobileUpdateBridgeRequest {
   );
 }
 
-/** On any port here: `pointEngineAt` compares it with the one that the engine asks. */
+/** Accepts any port; `pointEngineAt` later checks it against the one that the engine uses. */
 function isEndpoint(endpoint: unknown): endpoint is { url: string; token: string } {
   if (!isRecord(endpoint) || typeof endpoint.url !== "string" || !URL.canParse(endpoint.url)) {
     return false;

@@ -25,7 +25,7 @@ test.each([
   ["The tunnel is closed.", COMPUTER_UNREACHABLE_MESSAGE],
   ["A peer-to-peer route was lost.", COMPUTER_UNREACHABLE_MESSAGE],
   ["The exact-machine check failed.", COMPUTER_UNREACHABLE_MESSAGE],
-])("%j is said plainly", (text, message) => {
+])("%j is replaced by a plain message", (text, message) => {
   expect(plainErrorMessage(text)).toBe(message);
 });
 

@@ -13,7 +13,7 @@ export const PAIR_AGAIN_MESSAGE =
 export const COMPUTER_UNREACHABLE_MESSAGE =
   "Your computer didn’t answer. Check that it’s on, online and running Zanvo, then try again.";
 
-/** The first that matches counts. */
+/** The first matching rule wins. */
 const RULES: readonly (readonly [form: RegExp, message: string])[] = [
   [/^Pairing failed during /, PAIRING_FAILED_MESSAGE],
   [
@@ -31,11 +31,11 @@ const RULES: readonly (readonly [form: RegExp, message: string])[] = [
 const CONNECTION_TO_COMPUTER =
   /webrtc|signaling|rendezvous|\b(?:ICE|TURN|peer)\b|tunnel|protected(?:[ -]channel| frame)|handshake|exact[ -](?:peer|machine)|daemon|Auth V3|X25519/i;
 
-/** The phone's keys and the computer's no longer belong together. */
+/** Matches errors which mean that the phone's and the computer's keys no longer match. */
 const LOST_PAIRING =
   /not paired for|is not the paired|does not match|different paired device|pairing bundle|identity bundle|key material|X25519/i;
 
-/** Says a technical failure in words for the person; any other text comes back as it is. */
+/** Replaces a known technical error with a user-friendly message; returns other text unchanged. */
 export function plainErrorMessage(text: string): string {
   const rule = RULES.find(([form]) => form.test(text));
   if (rule) return rule[1];

@@ -14,7 +14,7 @@ import { STARTUP_MARK_IMAGE } from "./startupArtwork";
 
 const reloadScreen: ReloadScreen = { backgroundColor: ZODA_THEME.background, fade: true };
 
-/** What is asked of the device, in its order, while the reload ends as given. */
+/** Runs a reload with the given outcome and returns the native calls in order. */
 async function reload(bridge: object, outcome: () => Promise<void>): Promise<unknown[]> {
   const calls: unknown[] = [];
   setMemoryMobileUpdatesBridge({
@@ -36,7 +36,7 @@ const fail = async (): Promise<void> => {
   throw new Error("The engine is busy.");
 };
 
-test("the device's screen stays up for the reload and goes when it fails", async () => {
+test("the native reload screen stays up during the reload and is hidden if it fails", async () => {
   const shown: unknown[] = [];
   const bridge = {
     showUpdateReloadScreen: async (...screen: unknown[]) => {
@@ -53,7 +53,7 @@ test.each([
   ["is missing", {}],
   ["fails", { showUpdateReloadScreen: fail }],
   ["answers nothing", { showUpdateReloadScreen: async () => undefined }],
-])("the reload runs without the device's screen when that %s", async (_what, bridge) => {
+])("the reload runs without the native reload screen when that %s", async (_what, bridge) => {
   expect(await reload(bridge, fail)).toEqual([reloadScreen, "The engine is busy."]);
 });
 

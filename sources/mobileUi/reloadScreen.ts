@@ -3,7 +3,7 @@ import { type ReloadScreen, updateEngine } from "@zanvo/zoda/platform/updates/up
 import { ZODA_THEME } from "@zanvo/zoda/ui/theme/zodaTheme";
 import { STARTUP_ARTWORK, STARTUP_MARK_IMAGE } from "./startupArtwork";
 
-/** Starts the app into the update downloaded last, behind the device's own screen where it has one. */
+/** Reloads into the last downloaded update, behind the native reload screen if there is one. */
 export async function reloadIntoDownloadedUpdate(): Promise<void> {
   const isCovered = await showReloadScreen();
   try {
@@ -35,6 +35,6 @@ async function hideReloadScreen(): Promise<void> {
   try {
     await mobileUpdatesBridge()?.hideUpdateReloadScreen?.();
   } catch {
-    // The reload's own failure is what the person has to see.
+    // Ignore this failure: the user needs to see the reload's own error.
   }
 }

@@ -1,3 +1,5 @@
+// The steps, cancellation and locking shared by paired and published mobile UI updates.
+
 import { abortError, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { appConfig } from "@zanvo/zoda/platform/appConfig";
@@ -25,14 +27,14 @@ import {
 import { reloadIntoDownloadedUpdate } from "./reloadScreen";
 import { isChannel, isRuntimeVersion } from "./valueForms";
 
-/** How an attempt to deliver a mobile UI ended: what both ways of delivering one have in common. */
+/** The outcome of an attempt to install a mobile UI. */
 export type MobileUiUpdateResult =
-  /** This installation cannot load any. */
+  /** This installation cannot load updates. */
   | "unsupported"
-  /** The UI that runs is the newest one. */
+  /** The running UI is already the newest. */
   | "current"
   | "unavailable"
-  /** The person did not want the download. */
+  /** The user declined or cancelled the download. */
   | "cancelled"
   | "reloading";
 
@@ -55,7 +57,7 @@ export function readMobileUpdatesChannel(): string {
   return isChannel(mobileUpdatesChannel) ? mobileUpdatesChannel : DEFAULT_CHANNEL;
 }
 
-/** Compares the UI that runs with its registration, from the given source or from any. */
+/** Checks the running UI against its registration from the given source, or from any source. */
 export async function verifyRunningMobileUi(
   source?: MobileUiUpdateSource,
 ): Promise<LaunchVerification> {
@@ -73,12 +75,15 @@ export async function verifyRunningMobileUi(
 }
 
 export interface AttemptCancellation {
-  /** Fails once the attempt's signal has aborted. */
+  /** Throws if the attempt's signal has aborted. */
   check(): void;
   readonly meter: MobileUiDownloadMeter;
 }
 
-/** A cancelled attempt takes its downloads along, and whatever it runs into comes from the cancellation. */
+/**
+ * Runs an attempt whose downloads abort with it. After an abort, any error is reported as the
+ * cancellation.
+ */
 export async function withCancellation<Result>(
   signal: AbortSignal | undefined,
   download: MobileUiDownloadHandle | undefined,
@@ -97,7 +102,10 @@ export async function withCancellation<Result>(
   }
 }
 
-/** The engine asks one fixed address. Whoever else listened there would get the token and be believed. */
+/**
+ * The engine always calls one fixed address. If our bridge is not on it, another app listening
+ * there would receive the token and be trusted.
+ */
 export function pointEngineAt({ url, token }: MobileUpdatesBridgeHandle): void {
   if (new URL(url).origin !== MOBILE_UPDATES_LOOPBACK_ORIGIN) {
     throw new Error("The native mobile update bridge returned an invalid endpoint.");
@@ -108,13 +116,15 @@ export function pointEngineAt({ url, token }: MobileUpdatesBridgeHandle): void {
   });
 }
 
-/** The engine speaks to developers, and of addresses on this phone. The person gets `failure` instead. */
-export async function sayEngineFailure<Answer>(
-  answer: Promise<Answer>,
+/**
+ * Replaces the engine's technical error, which names local addresses, with the message `failure`.
+ */
+export async function withEngineErrorMessage<Value>(
+  operation: Promise<Value>,
   failure: string,
-): Promise<Answer> {
+): Promise<Value> {
   try {
-    return await answer;
+    return await operation;
   } catch (error) {
     throw new Error(failure, { cause: error });
   }
@@ -127,7 +137,7 @@ export async function fetchOfferedUpdate(
 ): Promise<FetchedUpdate | null> {
   let fetched: FetchedUpdate | null = null;
   try {
-    fetched = await sayEngineFailure(updateEngine.fetchUpdate(), failure);
+    fetched = await withEngineErrorMessage(updateEngine.fetchUpdate(), failure);
   } catch (error) {
     if (!meter.signal?.aborted) throw error;
   }
@@ -139,7 +149,7 @@ export async function openFetchedUpdate({ check }: AttemptCancellation): Promise
   try {
     await reloadIntoDownloadedUpdate();
   } catch (error) {
-    // The engine cannot replace a UI that it has not started itself; a restart of the app can.
+    // The engine cannot reload a UI that it did not launch, so restart the whole app instead.
     if (!/cannot relaunch without a launched update/i.test(String(error))) throw error;
     check();
     await restartIntoPendingMobileUpdate();
@@ -153,12 +163,16 @@ interface RunningAttempt<Result> {
   readonly result: Promise<Result>;
 }
 
-/** Both ways of delivery use the one engine and the one endpoint, whose requests reach every open bridge. */
-const inTurn = createSerialQueue();
+/**
+ * Paired and published updates share one engine and endpoint, whose requests reach every open
+ * bridge.
+ */
+const enqueue = createSerialQueue();
 
 /**
- * Lets one attempt run at a time. A call for the same thing shares it. A call for something else, once
- * `onOther` has let it pass, waits for its own turn, and so does one whose attempt another caller cancels.
+ * Runs one attempt at a time. A call with the same key shares the running attempt, and starts its
+ * own if another caller cancels that one. A call with a different key waits its turn, unless
+ * `onOther` throws.
  */
 export function createAttemptSlot<Result>(onOther: () => void = () => undefined) {
   let running: RunningAttempt<Result> | null = null;
@@ -180,7 +194,7 @@ export function createAttemptSlot<Result>(onOther: () => void = () => undefined)
         if (isShared && !owner?.aborted && !signal?.aborted) throw error;
       }
     }
-    const result = inTurn(() => {
+    const result = enqueue(() => {
       throwIfCancelled(signal);
       return start();
     }).finally(() => {

@@ -1,4 +1,4 @@
-/** The forms that the values of a mobile UI release have, wherever they come from. */
+/** Format checks for the values of a mobile UI release: versions, ids, digests and tokens. */
 const RUNTIME_VERSION = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
 const CHANNEL = /^[a-z][a-z0-9-]{0,31}$/;
 const UPDATE_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
@@ -9,7 +9,7 @@ const TOKEN = /^[A-Za-z0-9_-]{32,128}$/;
 
 export const isRuntimeVersion = textTest(RUNTIME_VERSION);
 export const isChannel = textTest(CHANNEL);
-/** UUID text in either case. */
+/** A UUID in upper or lower case. */
 export const isUpdateId = textTest(UPDATE_ID);
 /** SHA-256 in lower-case hexadecimal. */
 export const isDigest = textTest(DIGEST);

@@ -1,7 +1,7 @@
 import { openSecureStore } from "@zanvo/zoda/platform/secureStore";
 
 /**
- * What the installed app tells the UI that it starts. Other releases read these items, and wrote the
- * ones before them, without naming a group.
+ * The secure store in which the installed app leaves data for the UI it launches. It has no group
+ * name, because other releases read and write these items without one.
  */
 export const launchItems = openSecureStore();

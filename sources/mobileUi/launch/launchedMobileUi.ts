@@ -7,11 +7,11 @@ import { assertCurrentPairedMobileUiSource } from "../paired/pairedBackendUpdate
 import { isCurrentVerifiedPublishedMobileUiLaunch } from "../published/publishedUpdate";
 import { readPendingMobileUiLaunch } from "./pendingMobileUiLaunch";
 
-/** What a downloaded UI that runs in a page has to know of its launch. */
+/** What a downloaded UI running in a web page needs to know about its launch. */
 export interface LaunchedMobileUiFacts {
-  /** Null for the demo, which belongs to none. */
+  /** The account's name; null for the demo. */
   readonly account: string | null;
-  /** This phone has accepted the UI, from the feed or from the account's own computer. */
+  /** Whether this phone accepted the UI, from the feed or from the account's own computer. */
   readonly isAccepted: boolean;
 }
 
@@ -25,7 +25,9 @@ export async function describeLaunchedMobileUi(
   return { account: profile?.accountName ?? null, isAccepted };
 }
 
-/** The one to reopen without asking, else, unless the launch is for the demo, the one open last. */
+/**
+ * The profile marked for reopening; otherwise the last active one, unless this is a demo launch.
+ */
 async function profileToOpen(vault: AccountProfileVault): Promise<AccountProfileHeader | null> {
   const reopened = await vault.takeProfileToReopen();
   if (reopened || (await readPendingMobileUiLaunch()) === "demo") return reopened;

@@ -78,7 +78,7 @@ describe("the pending launch", () => {
     expect(await readPendingMobileUiLaunch()).toBe("run-here");
   });
 
-  test("a failed write reaches its caller and blocks nobody", async () => {
+  test("a failed write rejects for its caller and does not block later calls", async () => {
     items.set = () => {
       throw new Error("The store is locked.");
     };
@@ -111,8 +111,8 @@ describe("the pending launch", () => {
   });
 });
 
-describe("the first version's items", () => {
-  test("move into the record and are gone afterwards", async () => {
+describe("version 1 items", () => {
+  test("are migrated into the record and then removed", async () => {
     items.set(FIRST_MODE, "run-here");
     items.set(FIRST_INTENT, "create-local-account");
     items.set(FIRST_CANDIDATE, JSON.stringify(candidate));
@@ -160,13 +160,13 @@ describe("a pinned candidate", () => {
     expect(writes).toEqual([]);
   });
 
-  test("is refused for another mode than its own", async () => {
+  test("is refused if its mode differs from the launch's", async () => {
     await expect(persistPendingMobileUiLaunch("demo", undefined, candidate)).rejects.toThrow(
       "The mobile UI candidate launch mode does not match its intent.",
     );
   });
 
-  test("once verified, serves one attempt of its mode", async () => {
+  test("once verified, can be consumed once, and only for its own mode", async () => {
     exposeVerifiedMobileUiCandidateForStartup(candidate);
     await persistPendingMobileUiLaunch("run-here");
     expect(consumeVerifiedMobileUiCandidateForStartup("run-here")).toEqual(candidate);

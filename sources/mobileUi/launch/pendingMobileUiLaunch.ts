@@ -1,3 +1,5 @@
+// Persists what the next app start should do, so that it survives the reload into a downloaded UI.
+
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
 import * as v from "valibot";
@@ -5,7 +7,7 @@ import { isCandidateFeedReference } from "../published/publishedFeed";
 import { isDigest, isRuntimeVersion, isToken, isUpdateId } from "../valueForms";
 import { launchItems } from "./launchItems";
 
-/** What Run here is for: the account that the phone's own target has, or a new one. */
+/** The purpose of Run here: open an account on the phone's own target, or create one. */
 export type PendingRunHereIntentKind = "open-local-profile" | "create-local-account";
 
 const launchModeSchema = v.picklist(["demo", "run-here"]);
@@ -31,10 +33,10 @@ const candidateLaunchSchema = v.pipe(
 
 export type MobileUiLaunchMode = v.InferOutput<typeof launchModeSchema>;
 
-/** One release that a launch is pinned to, as a native acceptance command names it. */
+/** The release that a native acceptance command pinned a launch to. */
 export type MobileUiCandidateLaunch = v.InferOutput<typeof candidateLaunchSchema>;
 
-/** What the next start of the app is for. It outlives the reload, and the downloaded UI reads it too. */
+/** What the next app start should do. The downloaded UI reads this record too. */
 export interface PendingMobileUiLaunch {
   readonly version: 2;
   readonly mode: MobileUiLaunchMode | null;
@@ -44,19 +46,19 @@ export interface PendingMobileUiLaunch {
 
 const LAUNCH_ITEM = "zanvo.pending-mobile-ui-launch.v2";
 
-/** The first version kept mode, intent and candidate apart. */
+/** Version 1 stored the mode, the intent and the candidate as separate items. */
 const FIRST_VERSION_ITEMS = [
   "zanvo.pending-mobile-ui-launch.v1",
   "zanvo.pending-mobile-ui-run-here-intent.v1",
   "zanvo.pending-mobile-ui-candidate-launch.v1",
 ] as const;
 
-const inTurn = createSerialQueue();
+const enqueue = createSerialQueue();
 
 let writeInFlight: { readonly signature: string; readonly written: Promise<void> } | null = null;
 let verifiedCandidate: MobileUiCandidateLaunch | null = null;
 
-/** Without an intent the stored one stays. Equal writes that follow each other share one. */
+/** Keeps the stored intent if none is passed. Identical concurrent calls share one write. */
 export async function persistPendingMobileUiLaunch(
   mode: MobileUiLaunchMode,
   runHereIntent?: PendingRunHereIntentKind,
@@ -71,7 +73,7 @@ export async function persistPendingMobileUiLaunch(
 
   const signature = JSON.stringify([mode, runHereIntent ?? "preserve-current", candidate]);
   if (writeInFlight?.signature === signature) return writeInFlight.written;
-  const written = inTurn(async () => {
+  const written = enqueue(async () => {
     const stored = await readRecord();
     await writeRecord(launchRecord(mode, runHereIntent ?? stored.runHereIntent, candidate));
   });
@@ -85,39 +87,39 @@ export async function persistPendingMobileUiLaunch(
 }
 
 export async function readPendingMobileUiLaunch(): Promise<MobileUiLaunchMode | null> {
-  return (await inTurn(readRecord)).mode;
+  return (await enqueue(readRecord)).mode;
 }
 
 export async function readPendingMobileUiRunHereIntent(): Promise<PendingRunHereIntentKind> {
-  return (await inTurn(readRecord)).runHereIntent;
+  return (await enqueue(readRecord)).runHereIntent;
 }
 
 export async function readPendingMobileUiCandidateLaunch(): Promise<MobileUiCandidateLaunch | null> {
-  return (await inTurn(readRecord)).candidateLaunch;
+  return (await enqueue(readRecord)).candidateLaunch;
 }
 
 export function clearPendingMobileUiCandidateLaunch(): Promise<void> {
   writeInFlight = null;
-  return inTurn(async () => writeRecord({ ...(await readRecord()), candidateLaunch: null }));
+  return enqueue(async () => writeRecord({ ...(await readRecord()), candidateLaunch: null }));
 }
 
 export function clearPendingMobileUiLaunch(): Promise<void> {
   verifiedCandidate = null;
   writeInFlight = null;
-  return inTurn(() => {
+  return enqueue(() => {
     verifiedCandidate = null;
     return writeRecord(launchRecord(null));
   });
 }
 
-/** Hands a checked candidate to the next attempt of this process. */
+/** Makes a verified candidate available to the next update attempt in this process. */
 export function exposeVerifiedMobileUiCandidateForStartup(
   candidate: MobileUiCandidateLaunch | null,
 ): void {
   verifiedCandidate = candidate && structuredClone(candidate);
 }
 
-/** Gives the candidate once; one for another mode is dropped as well. */
+/** Returns the candidate at most once. A candidate for another mode is discarded. */
 export function consumeVerifiedMobileUiCandidateForStartup(
   mode: MobileUiLaunchMode,
 ): MobileUiCandidateLaunch | null {
@@ -153,7 +155,7 @@ function parseLaunchRecord(text: string): PendingMobileUiLaunch {
   return launchRecord(stored.mode, stored.runHereIntent, stored.candidateLaunch);
 }
 
-/** Keeps of intent and candidate what belongs to the mode. */
+/** Builds a record, dropping an intent or candidate that does not belong to the mode. */
 function launchRecord(
   mode: MobileUiLaunchMode | null,
   runHereIntent?: unknown,

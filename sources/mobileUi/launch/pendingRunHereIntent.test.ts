@@ -19,25 +19,27 @@ beforeEach(async () => {
   await clearPendingMobileUiLaunch();
 });
 
-test("the link finds the intent that was prepared for it, and keeps it across the reload", async () => {
-  const heard: unknown[] = [];
-  const stopListening = onPendingRunHereIntent(() => heard.push(consumePendingRunHereIntentKind()));
+test("the link picks up the prepared intent and persists it across the reload", async () => {
+  const received: unknown[] = [];
+  const stopListening = onPendingRunHereIntent(() =>
+    received.push(consumePendingRunHereIntentKind()),
+  );
   preparePendingRunHereIntent("create-local-account");
-  expect(heard).toEqual([]);
+  expect(received).toEqual([]);
   rememberPendingRunHereIntent();
   rememberPendingRunHereIntent();
-  expect(heard).toEqual(["create-local-account", "open-local-profile"]);
+  expect(received).toEqual(["create-local-account", "open-local-profile"]);
   expect(hasPendingRunHereIntent()).toBe(false);
   stopListening();
 
   preparePendingRunHereIntent("create-local-account");
   rememberPendingRunHereIntent();
-  expect(heard).toHaveLength(2);
+  expect(received).toHaveLength(2);
   expect(await readPendingMobileUiLaunch()).toBe("run-here");
   expect(await readPendingMobileUiRunHereIntent()).toBe("create-local-account");
 });
 
-test("a restored intent replaces none and is stored by nobody", async () => {
+test("a restored intent does not replace a pending one and is not persisted", async () => {
   restorePendingRunHereIntent("create-local-account");
   restorePendingRunHereIntent();
   expect(consumePendingRunHereIntentKind()).toBe("create-local-account");

@@ -10,20 +10,20 @@ const listeners = createListeners();
 
 let pendingKind: PendingRunHereIntentKind | null = null;
 
-/** The Run here link has come. What was prepared for it stays. */
+/** Call when the Run here link arrives. An intent prepared earlier is kept. */
 export function rememberPendingRunHereIntent(): void {
   pendingKind ??= "open-local-profile";
   keepAcrossReload(pendingKind);
   listeners.emit();
 }
 
-/** Says beforehand what the next Run here link is for. */
+/** Sets the purpose of the next Run here link in advance. */
 export function preparePendingRunHereIntent(kind: PendingRunHereIntentKind): void {
   pendingKind = kind;
   keepAcrossReload(kind);
 }
 
-/** Takes up an intent that was stored before the reload. */
+/** Restores an intent that was persisted before the reload. */
 export function restorePendingRunHereIntent(
   kind: PendingRunHereIntentKind = "open-local-profile",
 ): void {
@@ -45,10 +45,10 @@ export function consumePendingRunHereIntent(): boolean {
   return consumePendingRunHereIntentKind() !== null;
 }
 
-/** Returns the function that ends the listening. */
+/** Returns an unsubscribe function. */
 export const onPendingRunHereIntent: (listener: () => void) => () => void = listeners.subscribe;
 
 function keepAcrossReload(kind: PendingRunHereIntentKind): void {
-  // The intent of this process stands without the stored one.
+  // If persisting fails, the in-memory intent still works for this process.
   persistPendingMobileUiLaunch("run-here", kind).catch(() => undefined);
 }

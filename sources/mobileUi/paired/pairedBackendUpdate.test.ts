@@ -42,7 +42,7 @@ let server: RunningServer;
 let vault: AccountProfileVault;
 let profile: UnlockedAccountProfile;
 let phone: TestPhone;
-/** Reached through the tunnel alone. */
+/** The fake computer, reachable only through the tunnel. */
 let computer: Service;
 let release: MobileUiRelease;
 const closeTunnel = vi.fn();
@@ -126,7 +126,7 @@ test("the computer's UI is downloaded, registered for that computer and started"
     "Downloading Zanvo Zoda from your computer…",
     "Opening the updated mobile app…",
   ]);
-  // A start, the script, and the picture in three parts.
+  // One report at the start, one for the script and three for the picture's parts.
   expect(onProgress).toHaveBeenCalledTimes(5);
   const { totalBytes } = release;
   expect(onProgress).toHaveBeenLastCalledWith({ receivedBytes: totalBytes, totalBytes });
@@ -155,14 +155,14 @@ test("an asset that was changed on the computer is never started", async () => {
   expect(closeTunnel).toHaveBeenCalledOnce();
 });
 
-test("a manifest that leaves out a digest is refused, for the engine would not check that file", async () => {
+test("a manifest without a digest is refused, because the engine would not verify that file", async () => {
   serveRelease((manifest) => manifest.replace(/"hash":"[^"]+",/, ""));
   const fetchUpdate = vi.spyOn(phone.engine, "fetchUpdate");
   await expect(apply()).rejects.toThrow("does not state the digest of every file.");
   expect(fetchUpdate).not.toHaveBeenCalled();
 });
 
-test("a manifest that the computer exchanges after its offer is never downloaded", async () => {
+test("a manifest that the computer swaps after the check is never downloaded", async () => {
   const { updateId } = release;
   const offered = computer;
   serveRelease((manifest) => manifest.replace(/"hash":"[^"]+",/, ""));
@@ -185,7 +185,7 @@ test("an update id in upper case is registered as it is", async () => {
   expect((await readVerifiedMobileUiUpdate())?.updateId).toBe(release.updateId.toUpperCase());
 });
 
-test("a running UI from the feed becomes the computer's when that has nothing newer", async () => {
+test("a running UI from the feed is also registered for a computer that has nothing newer", async () => {
   await apply();
   await phone.start();
   const { updateId, runtimeVersion } = release;
@@ -205,13 +205,13 @@ test("a running UI from the feed becomes the computer's when that has nothing ne
   await assertCurrentPairedMobileUiSource("computer");
 });
 
-test("the package's own UI stays current without a registration", async () => {
+test("the embedded UI stays current without a registration", async () => {
   phone.engine.checkForUpdate = async () => ({ isAvailable: false, isRollBackToEmbedded: false });
   expect(await apply()).toBe("current");
   expect(await readVerifiedMobileUiUpdate()).toBeNull();
 });
 
-test("a roll-back to the package's own UI is started without a registration", async () => {
+test("a rollback to the embedded UI is started without a registration", async () => {
   phone.engine.checkForUpdate = async () => ({ isAvailable: false, isRollBackToEmbedded: true });
   phone.engine.fetchUpdate = async () => ({ isNew: false, isRollBackToEmbedded: true });
   expect(await apply()).toBe("reloading");
@@ -244,7 +244,7 @@ test("an attempt that is cancelled at the last moment starts nothing", async () 
 });
 
 test("calls for one profile share an attempt, and another profile gets its own afterwards", async () => {
-  // One vault keeps one profile open.
+  // A vault keeps only one profile unlocked, so Bob needs his own.
   const bob = await pairProfile("Bob", new AccountProfileVault());
   const results = await Promise.all([apply(), apply({ profile: bob }), apply()]);
   expect(results).toEqual(["reloading", "reloading", "reloading"]);
@@ -253,7 +253,7 @@ test("calls for one profile share an attempt, and another profile gets its own a
   expect(phone.reloads).toBe(2);
 });
 
-test("the published UI is fetched once the computer's is there, not through the same requests", async () => {
+test("a published update waits for the paired update instead of sharing its requests", async () => {
   const published = createMobileUiRelease({ publisher, title: "Zanvo", runtimeVersion: "1.0.0" });
   const feed = createPublishedFeed({
     release: published,
@@ -271,7 +271,7 @@ test("the published UI is fetched once the computer's is there, not through the 
   expect(await sourceOf(published)).toBe("published-feed");
 });
 
-test("an attempt goes on by itself when the one that it shares is cancelled", async () => {
+test("a caller starts its own attempt when the shared one is cancelled", async () => {
   const cancel = new AbortController();
   const cancelled = apply({ signal: cancel.signal, onStatus: () => cancel.abort() });
   const next = apply();
@@ -316,7 +316,7 @@ test("the device's acceptance commands are carried out for the open profile", as
   dispose();
 });
 
-test("an endpoint on another port is refused: another app may answer where the engine asks", async () => {
+test("an endpoint on another port is refused, because another app may hold the engine's port", async () => {
   const url = "http://127.0.0.1:13999/v3/mobile-updates";
   const start = async () => ({ url, token: "t".repeat(32) });
   setMemoryMobileUpdatesBridge({ ...memoryMobileUpdatesBridge, start });
@@ -329,7 +329,7 @@ test("an endpoint on another port is refused: another app may answer where the e
   expect(checkForUpdate).not.toHaveBeenCalled();
 });
 
-test("without the native bridge tunnel and session are closed again", async () => {
+test("without the native bridge, the tunnel and session are closed again", async () => {
   setMemoryMobileUpdatesBridge(null);
   await expect(apply()).rejects.toThrow("does not contain the paired mobile update bridge.");
   expect(closeTunnel).toHaveBeenCalledOnce();

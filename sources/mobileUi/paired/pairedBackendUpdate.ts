@@ -31,9 +31,9 @@ import {
   openFetchedUpdate,
   pointEngineAt,
   readRuntimeVersion,
-  sayEngineFailure,
   verifyRunningMobileUi,
   withCancellation,
+  withEngineErrorMessage,
 } from "../updateAttempt";
 import { isSameUpdate, isUpdateId } from "../valueForms";
 
@@ -56,17 +56,17 @@ const NOT_CACHED = "The backend update could not be cached. Try again.";
 
 const runAttempt = createAttemptSlot<MobileUiUpdateResult>();
 
-/** Installs the mobile UI that the paired computer serves and starts the app anew with it. */
+/** Installs the mobile UI that the paired computer serves and restarts the app into it. */
 export function applyPairedBackendMobileUpdate(
   options: PairedBackendUpdateOptions,
 ): Promise<MobileUiUpdateResult> {
-  // Another profile's UI would come from another person's computer.
+  // Share an attempt only within one profile: another profile may belong to another computer.
   return runAttempt(options.profile.header.profileId, options.signal, () =>
     applyPairedBackendMobileUpdateOnce(options),
   );
 }
 
-/** Fails unless the UI that runs was accepted from this server. */
+/** Rejects unless the running UI was accepted from this server. */
 export async function assertCurrentPairedMobileUiSource(serverIdentity: string): Promise<void> {
   const launch = await verifyRunningMobileUi(pairedSource(serverIdentity));
   if (launch.status !== "verified") {
@@ -76,7 +76,7 @@ export async function assertCurrentPairedMobileUiSource(serverIdentity: string):
   }
 }
 
-/** The server has nothing newer than the UI that runs, which makes it this server's UI as well. */
+/** Registers the running UI for this server, after the server has reported nothing newer. */
 export async function recordCurrentPairedMobileUiAfterHttp204(launch: {
   readonly serverIdentity: string;
   readonly updateId: string | null;
@@ -91,12 +91,14 @@ export async function recordCurrentPairedMobileUiAfterHttp204(launch: {
   if (!isUpdateId(updateId)) {
     throw new Error("The launched mobile UI has no valid update ID for peer verification.");
   }
-  // The engine gives the id in lower case, whatever the manifest has.
+  // The engine lower-cases the id; register it as the manifest spells it.
   const isSame = isRecord(manifest) && isSameUpdate(manifest.id, updateId);
   await register(isSame ? String(manifest.id) : updateId, runtimeVersion, manifest, serverIdentity);
 }
 
-/** Carries out the device's acceptance commands for what the paired computer serves. Returns the way to stop. */
+/**
+ * Handles native acceptance commands for the paired computer's UI. Returns an unsubscribe function.
+ */
 export function installPairedMobileUpdateAcceptanceHandler(
   handler: PairedAcceptanceHandler,
 ): () => void {
@@ -143,7 +145,7 @@ async function installServedUpdate(
   const { check, meter } = cancellation;
   const { profileId, serverId } = profile.header;
   onStatus?.("Checking your backend for the mobile app…");
-  const offer = await sayEngineFailure(updateEngine.checkForUpdate(), NOT_CACHED);
+  const offer = await withEngineErrorMessage(updateEngine.checkForUpdate(), NOT_CACHED);
   check();
   if (!offer.isAvailable && !offer.isRollBackToEmbedded) {
     await keepRunningMobileUi(serverId, check);
@@ -169,7 +171,7 @@ async function installServedUpdate(
   return openFetchedUpdate(cancellation);
 }
 
-/** The computer has nothing newer: the UI that runs may stay if it is this server's. */
+/** For when the computer has nothing newer: registers the running UI for it and verifies it. */
 async function keepRunningMobileUi(
   serverIdentity: string,
   check: AttemptCancellation["check"],
@@ -223,8 +225,8 @@ function pairedSource(serverIdentity: string): PairedBackendSource {
 }
 
 /**
- * The engine compares an asset with its digest only where the signed manifest states one. Without it the
- * signature would vouch for nothing that runs.
+ * The engine verifies an asset only if the signed manifest states its digest. Without one, the
+ * signature would not cover the code that runs.
  */
 function assertAssetDigests(manifest: unknown): void {
   const { launchAsset, assets }: UnknownRecord = isRecord(manifest) ? manifest : {};

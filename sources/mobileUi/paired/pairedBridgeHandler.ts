@@ -6,8 +6,8 @@ import type { MobileUiDownloadMeter } from "../mobileUiDownload";
 import {
   ASSET_PATH,
   MOBILE_UPDATES_PATH_PREFIX,
-  type MobileUpdateAnswer,
   type MobileUpdateBridgeRequest,
+  type MobileUpdateResponse,
 } from "../mobileUpdateRoute";
 import { downloadCancelled } from "../published/publishedAssetDownload";
 import { MAX_MOBILE_UI_ASSET_BYTES } from "../published/publishedFeedDocuments";
@@ -19,15 +19,17 @@ const PAIRED_ASSET_PART_BYTES = 1_048_576;
 const INVALID_PART = "The paired computer returned an invalid mobile app part.";
 const ASSET_SIZE_HEADER = "x-zanvo-asset-size";
 
-/** Beside the engine's own headers. The endpoint's token stays on the phone. */
+/**
+ * Forwarded in addition to the engine's protocol headers. The endpoint token stays on the phone.
+ */
 const REQUEST_HEADERS = ["accept", "if-none-match", "range"];
 
 /** Passes the update engine's requests on to the paired computer. */
 export function createPairedBridgeHandler(
   agent: PairedBridgeAgent,
   transfer?: MobileUiDownloadMeter,
-): (request: MobileUpdateBridgeRequest, path: string) => Promise<MobileUpdateAnswer> {
-  let offer: MobileUpdateAnswer | undefined;
+): (request: MobileUpdateBridgeRequest, path: string) => Promise<MobileUpdateResponse> {
+  let offer: MobileUpdateResponse | undefined;
   return async (request, path) => {
     throwIfCancelled(transfer);
     const { method } = request;
@@ -40,28 +42,28 @@ export function createPairedBridgeHandler(
         signal: transfer?.signal ?? null,
       });
     if (path === MOBILE_UPDATES_PATH_PREFIX && method === "GET") {
-      // The engine asks again when it downloads, and has to get the very manifest that was looked at.
-      offer ??= await readAnswer(await fetchPath(path));
+      // The engine requests the manifest again to download; it must get the one that we checked.
+      offer ??= await bufferResponse(await fetchPath(path));
       return offer;
     }
     const assetKey = ASSET_PATH.exec(path)?.[2];
     if (transfer && assetKey && method === "GET" && headers.range === undefined) {
       return fetchPairedAssetInParts(assetKey, path, fetchPath, transfer);
     }
-    return readAnswer(await fetchPath(path));
+    return bufferResponse(await fetchPath(path));
   };
 }
 
 /**
- * A large asset would hold the tunnel for long without a sign of progress, so it comes part by part. A
- * computer that knows no parts answers the first request with the whole asset.
+ * Fetches an asset in parts, because a large one would block the tunnel without reporting progress.
+ * A computer that does not support parts returns the whole asset to the first request.
  */
 export async function fetchPairedAssetInParts(
   assetKey: string,
   assetPath: string,
   fetchPath: (path: string) => Promise<Response>,
   transfer: MobileUiDownloadMeter,
-): Promise<MobileUpdateAnswer> {
+): Promise<MobileUpdateResponse> {
   const parts: Uint8Array[] = [];
   let offset = 0;
   let size: number | undefined;
@@ -71,13 +73,13 @@ export async function fetchPairedAssetInParts(
       `${assetPath}?offset=${offset}&length=${PAIRED_ASSET_PART_BYTES}`,
     );
     throwIfCancelled(transfer);
-    const answer = await readAnswer(response);
-    if (answer.status !== 200) return answer;
-    const part = answer.body;
-    const announced = answer.headers[ASSET_SIZE_HEADER];
+    const buffered = await bufferResponse(response);
+    if (buffered.status !== 200) return buffered;
+    const part = buffered.body;
+    const announced = buffered.headers[ASSET_SIZE_HEADER];
     if (offset === 0 && announced === undefined) {
       transfer.onAssetBytes(assetKey, part.length);
-      return answer;
+      return buffered;
     }
     size ??= Number(announced);
     if (
@@ -91,7 +93,7 @@ export async function fetchPairedAssetInParts(
     offset += part.length;
     transfer.onAssetBytes(assetKey, offset);
     if (offset === size) {
-      const contentType = answer.headers["content-type"] ?? "application/octet-stream";
+      const contentType = buffered.headers["content-type"] ?? "application/octet-stream";
       return {
         status: 200,
         headers: { "content-type": contentType, "content-length": String(size) },
@@ -101,7 +103,9 @@ export async function fetchPairedAssetInParts(
   }
 }
 
-async function readAnswer(response: Response): Promise<MobileUpdateAnswer & { body: Uint8Array }> {
+async function bufferResponse(
+  response: Response,
+): Promise<MobileUpdateResponse & { body: Uint8Array }> {
   const headers: Record<string, string> = {};
   response.headers.forEach((value, name) => {
     headers[name.toLowerCase()] = value;

@@ -12,13 +12,13 @@ import { MAX_MOBILE_UI_ASSET_BYTES, type MobileUiReleaseAsset } from "./publishe
 
 export interface DownloadOptions {
   readonly signal?: AbortSignal | undefined;
-  /** `totalBytes` is 0 while nobody knows it. */
+  /** `totalBytes` is 0 if unknown. */
   readonly onProgress: (loadedBytes: number, totalBytes: number) => void;
 }
 
 export interface DownloadedObject {
   readonly ok: boolean;
-  /** After redirects; empty where the client does not tell. */
+  /** The final URL after redirects; empty if the HTTP client does not report it. */
   readonly url: string;
   readonly bytes: Uint8Array;
 }
@@ -27,7 +27,7 @@ export type Download = (url: string, options: DownloadOptions) => Promise<Downlo
 
 const ACCEPT = { accept: "application/octet-stream" };
 
-/** The asset's bytes, after they have proved to be the ones that were released. */
+/** Downloads an asset and verifies its size and digest against the release. */
 export async function downloadAsset(
   download: Download,
   url: string,
@@ -41,7 +41,7 @@ export async function downloadAsset(
   const object = await download(url, {
     signal: transfer?.signal,
     onProgress(loaded, total) {
-      // A compressed transfer announces fewer bytes than arrive here.
+      // With compression, the announced total differs from the asset's size, so scale the progress.
       const received = total > 0 ? (loaded / total) * asset.sizeBytes : loaded;
       transfer?.onAssetBytes(asset.sha256, Math.min(asset.sizeBytes, received));
     },
@@ -53,7 +53,7 @@ export async function downloadAsset(
   return object.bytes;
 }
 
-/** Downloads through a client that reports no progress. */
+/** Adapts a `fetch` function into a download that reports no progress. */
 export function downloadThrough(fetchImpl: Fetch): Download {
   return async (url, { signal }) => {
     const response = await fetchImpl(url, {

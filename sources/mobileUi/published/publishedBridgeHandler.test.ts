@@ -18,7 +18,7 @@ const publisher = createPublisher();
 let release: MobileUiRelease;
 let feed: PublishedFeed;
 let handler: PublishedBridgeHandler;
-/** The addresses that were asked of the package store. */
+/** The URLs requested from the package store. */
 let fetched: string[];
 
 const fetchImpl: Fetch = async (address, init) => {
@@ -49,7 +49,7 @@ const engineHeaders = {
   "expo-channel-name": "production",
 };
 
-function ask(pathAndQuery: string, headers: object = {}, method = "GET") {
+function send(pathAndQuery: string, headers: object = {}, method = "GET") {
   const request = { requestId: "1", method, pathAndQuery, headers } as MobileUpdateBridgeRequest;
   return handler(request);
 }
@@ -58,8 +58,8 @@ function assetPath(index = 1): string {
   return `/v3/mobile-updates/assets/1.0.0/${release.assets[index]?.key}`;
 }
 
-test("the manifest is served as it was signed, and not again to an engine that runs it", async () => {
-  const { status, headers, body } = await ask("/v3/mobile-updates?a=1", engineHeaders);
+test("the manifest is served exactly as signed, or as 204 to an engine that already runs it", async () => {
+  const { status, headers, body } = await send("/v3/mobile-updates?a=1", engineHeaders);
   expect(status).toBe(200);
   expect(Buffer.from(body ?? [])).toEqual(Buffer.from(release.manifest));
   expect(headers).toMatchObject({
@@ -71,29 +71,29 @@ test("the manifest is served as it was signed, and not again to an engine that r
 
   const running = { ...engineHeaders, "expo-current-update-id": release.updateId.toUpperCase() };
   for (const method of ["GET", "HEAD"]) {
-    const answer = await ask("/v3/mobile-updates", running, method);
-    expect(answer).toEqual({ status: 204, headers, body: null });
+    const response = await send("/v3/mobile-updates", running, method);
+    expect(response).toEqual({ status: 204, headers, body: null });
   }
 });
 
-test("an asset is served whole, in ranges, and by its head alone without a download", async () => {
+test("an asset is served whole or in ranges, and HEAD needs no download", async () => {
   const bytes = release.assets[1]?.bytes ?? new Uint8Array();
-  expect(await ask(`${assetPath()}?v=2`)).toMatchObject({ status: 200, body: bytes });
+  expect(await send(`${assetPath()}?v=2`)).toMatchObject({ status: 200, body: bytes });
 
-  const range = await ask(assetPath(), { Range: "bytes=900-" });
+  const range = await send(assetPath(), { Range: "bytes=900-" });
   expect(range).toMatchObject({ status: 206, body: bytes.slice(900) });
   expect(range.headers).toMatchObject({
     "content-length": "100",
     "content-range": "bytes 900-999/1000",
   });
-  expect(await ask(assetPath(), { range: "bytes=1000-" })).toMatchObject({
+  expect(await send(assetPath(), { range: "bytes=1000-" })).toMatchObject({
     status: 416,
     body: null,
     headers: { "content-range": "bytes */1000" },
   });
 
   fetched = [];
-  expect(await ask(assetPath(), {}, "HEAD")).toMatchObject({
+  expect(await send(assetPath(), {}, "HEAD")).toMatchObject({
     status: 200,
     body: null,
     headers: { "content-length": "1000" },
@@ -113,9 +113,9 @@ test.each([
   ],
   ["GET", "/v3/mobile-updates", 503, "published_mobile_ui_unavailable"],
 ])("%s %s gives %i", async (method, path, status, error) => {
-  const answer = await ask(path, {}, method);
-  expect(answer.status).toBe(status);
-  expect(JSON.parse(Buffer.from(answer.body ?? []).toString())).toEqual({ error });
+  const response = await send(path, {}, method);
+  expect(response.status).toBe(status);
+  expect(JSON.parse(Buffer.from(response.body ?? []).toString())).toEqual({ error });
 });
 
 test("an asset of another runtime or under an upper-case digest is not found", async () => {
@@ -123,25 +123,25 @@ test("an asset of another runtime or under an upper-case digest is not found", a
     assetPath().replace("1.0.0", "1.0.1"),
     assetPath().replace(/[^/]+$/, (digest) => digest.toUpperCase()),
   ]) {
-    expect((await ask(path)).status).toBe(404);
+    expect((await send(path)).status).toBe(404);
   }
 });
 
 test("a changed byte in an asset is never served", async () => {
-  await ask("/v3/mobile-updates", engineHeaders);
+  await send("/v3/mobile-updates", engineHeaders);
   feed.spoil("asset");
-  const answer = await ask(assetPath());
-  expect(answer.status).toBe(503);
-  expect(Buffer.from(answer.body ?? []).toString()).toBe(
+  const response = await send(assetPath());
+  expect(response.status).toBe(503);
+  expect(Buffer.from(response.body ?? []).toString()).toBe(
     '{"error":"published_mobile_ui_asset_unavailable"}',
   );
 });
 
-test("a feed that failed to load stays failed for the handler", async () => {
+test("a failed feed load is not retried by the same handler", async () => {
   feed.spoil("manifest");
-  expect((await ask("/v3/mobile-updates", engineHeaders)).status).toBe(503);
+  expect((await send("/v3/mobile-updates", engineHeaders)).status).toBe(503);
   feed.spoil(null);
-  expect((await ask("/v3/mobile-updates", engineHeaders)).status).toBe(503);
+  expect((await send("/v3/mobile-updates", engineHeaders)).status).toBe(503);
 });
 
 test("a streamed download moves the meter, and a cancelled one ends at once", async () => {
@@ -149,19 +149,19 @@ test("a streamed download moves the meter, and a cancelled one ends at once", as
   const onProgress = vi.fn();
   const transfer = createMobileUiDownloadMeter({ cancelSignal: cancel.signal, onProgress });
   transfer.start(1000);
-  // The platform's own client, as the phone uses it.
+  // Without `fetchImpl` the handler uses the global `fetch`, as on the phone.
   vi.stubGlobal("fetch", fetchImpl);
   handler = createPublishedMobileUiBridgeHandler({
     runtimeVersion: "1.0.0",
     channel: "production",
     transfer,
   });
-  expect((await ask(assetPath())).status).toBe(200);
+  expect((await send(assetPath())).status).toBe(200);
   expect(onProgress).toHaveBeenLastCalledWith({ receivedBytes: 1000, totalBytes: 1000 });
 
   cancel.abort();
   fetched = [];
-  expect((await ask(assetPath())).status).toBe(503);
+  expect((await send(assetPath())).status).toBe(503);
   expect(fetched).toEqual([]);
   vi.unstubAllGlobals();
 });
@@ -176,13 +176,13 @@ test.each([
 });
 
 test.each(["bytes=1000-", "bytes=5-3", "bytes=-0", "bytes=-", "bytes=0-1,5-9", "items=0-1"])(
-  "the range %s of 1000 bytes does not exist",
+  "the range %s of 1000 bytes is invalid",
   (header) => {
     expect(parseSingleRange(header, 1000)).toBeNull();
   },
 );
 
-test("only paths of the update route pass, as they come out after all dot segments", () => {
+test("only paths inside the update route pass, after resolving dot segments", () => {
   expect(validatedBackendPath("/v3/./mobile-updates/x?a=/../b#c")).toBe(
     "/v3/mobile-updates/x?a=/../b",
   );

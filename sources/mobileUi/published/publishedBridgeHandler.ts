@@ -9,8 +9,8 @@ import type { MobileUiDownloadMeter } from "../mobileUiDownload";
 import {
   ASSET_PATH,
   MOBILE_UPDATES_PATH_PREFIX,
-  type MobileUpdateAnswer,
   type MobileUpdateBridgeRequest,
+  type MobileUpdateResponse,
   validatedBackendPath,
 } from "../mobileUpdateRoute";
 import { isRuntimeVersion, isSameUpdate, isWholeNumber } from "../valueForms";
@@ -33,10 +33,10 @@ export interface PublishedBridgeHandlerOptions extends PublishedMobileUiFeedOpti
   readonly transfer?: MobileUiDownloadMeter | undefined;
 }
 
-/** Never fails: the engine learns of every failure by the answer. */
+/** Never rejects: every failure becomes an error response for the engine. */
 export type PublishedBridgeHandler = (
   request: MobileUpdateBridgeRequest,
-) => Promise<MobileUpdateAnswer>;
+) => Promise<MobileUpdateResponse>;
 
 /** Serves one published release to the update engine. Without a snapshot it loads the feed itself, once. */
 export function createPublishedMobileUiBridgeHandler(
@@ -52,7 +52,7 @@ export function createPublishedMobileUiBridgeHandler(
     return feed;
   };
 
-  async function answerManifest(request: MobileUpdateBridgeRequest): Promise<MobileUpdateAnswer> {
+  async function serveManifest(request: MobileUpdateBridgeRequest): Promise<MobileUpdateResponse> {
     assertEngineRequest(request, options);
     const { pointer, descriptor, manifestBytes } = await loadFeed();
     const headers = {
@@ -70,25 +70,25 @@ export function createPublishedMobileUiBridgeHandler(
     return { status: 200, headers, body: request.method === "GET" ? manifestBytes : null };
   }
 
-  async function answerAsset(
+  async function serveAsset(
     request: MobileUpdateBridgeRequest,
     path: string,
-  ): Promise<MobileUpdateAnswer> {
+  ): Promise<MobileUpdateResponse> {
     const [, runtimeVersion, digest = ""] = ASSET_PATH.exec(path) ?? [];
     if (!isRuntimeVersion(runtimeVersion) || runtimeVersion !== options.runtimeVersion) {
-      return refuse(404, "mobile_update_asset_not_found");
+      return errorResponse(404, "mobile_update_asset_not_found");
     }
     const { pointer, assets } = await loadFeed();
     const asset = lookUp(assets, digest);
     if (asset?.sha256 !== digest || asset.objectKey !== `assets/${digest}`) {
-      return refuse(404, "mobile_update_asset_not_found");
+      return errorResponse(404, "mobile_update_asset_not_found");
     }
     const headers = assetHeaders(asset);
     if (request.method === "HEAD") return { status: 200, headers, body: null };
     const url = releaseUrl(pointer.runtimeVersion, pointer.updateId, asset.objectKey);
     const bytes = await downloadAsset(download, url, asset, options.transfer);
     const range = headerOf(request, "range");
-    return range ? answerRange(bytes, range, headers) : { status: 200, headers, body: bytes };
+    return range ? serveRange(bytes, range, headers) : { status: 200, headers, body: bytes };
   }
 
   return async (request) => {
@@ -96,16 +96,18 @@ export function createPublishedMobileUiBridgeHandler(
     try {
       path = new URL(validatedBackendPath(request.pathAndQuery), "http://127.0.0.1").pathname;
     } catch {
-      return refuse(400, "invalid_mobile_update_path");
+      return errorResponse(400, "invalid_mobile_update_path");
     }
     if (request.method !== "GET" && request.method !== "HEAD") {
-      return refuse(405, "method_not_allowed");
+      return errorResponse(405, "method_not_allowed");
     }
     if (path === MOBILE_UPDATES_PATH_PREFIX) {
-      return answerManifest(request).catch(() => refuse(503, "published_mobile_ui_unavailable"));
+      return serveManifest(request).catch(() =>
+        errorResponse(503, "published_mobile_ui_unavailable"),
+      );
     }
-    return answerAsset(request, path).catch(() =>
-      refuse(503, "published_mobile_ui_asset_unavailable"),
+    return serveAsset(request, path).catch(() =>
+      errorResponse(503, "published_mobile_ui_asset_unavailable"),
     );
   };
 }
@@ -125,11 +127,11 @@ export function parseSingleRange(
   return exists && end >= start ? { start, end: Math.min(end, length - 1) } : null;
 }
 
-function answerRange(
+function serveRange(
   bytes: Uint8Array,
   header: string,
   headers: Readonly<Record<string, string>>,
-): MobileUpdateAnswer {
+): MobileUpdateResponse {
   const range = parseSingleRange(header, bytes.length);
   if (!range) {
     return {
@@ -178,7 +180,7 @@ function headerOf({ headers }: MobileUpdateBridgeRequest, name: string): string 
   return typeof value === "string" ? value : undefined;
 }
 
-function refuse(status: number, code: string): MobileUpdateAnswer {
+function errorResponse(status: number, code: string): MobileUpdateResponse {
   return {
     status,
     headers: { "cache-control": "no-store", "content-type": "application/json" },

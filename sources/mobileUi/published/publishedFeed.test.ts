@@ -184,7 +184,7 @@ test.each<[string, (manifest: ReleaseManifest) => object, string]>([
   await expect(load(publish(manifestWith(change)))).rejects.toThrow(message);
 });
 
-test("what is asked for has to fit the release", async () => {
+test("the requested options must match the release", async () => {
   const feed = publish();
   const { candidate } = feed;
   const expectedUpdateId = release.updateId;
@@ -207,7 +207,7 @@ test("what is asked for has to fit the release", async () => {
   }
 });
 
-/** The phone's client follows redirects even when it is told not to. */
+/** The phone's `fetch` follows redirects even with `redirect: "error"`. */
 test.each([
   [`${MOBILE_UI_PACKAGES_ORIGIN}/elsewhere.json`, "could not be downloaded."],
   ["https://evil.example/feed.json", "redirected outside the package origin."],

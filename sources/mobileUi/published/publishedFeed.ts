@@ -1,3 +1,5 @@
+// Loads a release from the public mobile UI feed and verifies each document's size and digest.
+
 import { decodeUtf8, encodeHex } from "@zanvo/zoda/lib/bytes";
 import { isRecord, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
@@ -23,7 +25,7 @@ import {
   type MobileUiReleaseDescriptor,
 } from "./publishedFeedDocuments";
 
-/** The one place that published releases come from. */
+/** The only origin that published releases may come from. */
 export const MOBILE_UI_PACKAGES_ORIGIN = new URL(buildSettings.packagesOrigin).origin;
 
 const MAX_CANDIDATE_POINTER_BYTES = 65_536;
@@ -37,13 +39,13 @@ export type CandidateFeedReference = FeedPin;
 export interface PublishedMobileUiFeedOptions {
   readonly runtimeVersion: string;
   readonly channel: string;
-  /** In place of the current stable release. It needs `expectedUpdateId`. */
+  /** Selects this release instead of the current stable one. Requires `expectedUpdateId`. */
   readonly candidateFeedReference?: CandidateFeedReference | undefined;
   readonly expectedUpdateId?: string | undefined;
   readonly fetchImpl?: Fetch | undefined;
 }
 
-/** One published release, checked document by document against the pins that lead from one to the next. */
+/** A published release whose descriptor and manifest match the digests in its feed pointer. */
 export interface PublishedMobileUiFeedSnapshot {
   readonly pointer: MobileUiFeedPointer;
   readonly descriptor: MobileUiReleaseDescriptor;
@@ -145,7 +147,7 @@ export async function fetchBytes(
   if (!response.ok) throw notDownloaded();
   if (response.url) {
     assertResponseOrigin(response.url);
-    // The phone's client follows redirects whatever it is told.
+    // The phone's `fetch` follows redirects even with `redirect: "error"`.
     if (new URL(response.url).href !== new URL(url).href) throw notDownloaded();
   }
   const bytes = await readBoundedBytes(response, maximumBytes);

@@ -1,3 +1,5 @@
+// Schemas and consistency checks for the feed's three documents: pointer, descriptor and manifest.
+
 import { isRecord, lookUp, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import {
   MOBILE_UPDATES_LOOPBACK_ORIGIN,
@@ -22,7 +24,7 @@ export const MAX_DOCUMENT_BYTES = 1_048_576;
 const MANIFEST_SIGNATURE = /^sig="[A-Za-z0-9+/=]+", keyid="main"$/;
 const MEDIA_TYPE =
   /^[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*\/[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*(?:;[ -~]*)?$/;
-/** Code that the engine would hand to something other than the script runtime. */
+/** Native code, which a mobile UI update must never contain. */
 const NATIVE_CODE_EXTENSION = /\.(?:aab|aar|apk|apks|dex|dll|dylib|exe|jar|so)$/i;
 
 const wholeNumber = (minimum: number, maximum?: number) =>
@@ -46,7 +48,7 @@ const pointerSchema = v.pipe(
     updateId: v.custom<string>(isUpdateId),
     /** The sum of the asset sizes. */
     totalDownloadSizeBytes: wholeNumber(1),
-    /** What the person is told: the assets travel compressed. */
+    /** The compressed size, which is shown to the user. */
     transferSizeBytes: wholeNumber(1),
     signerCertificateSha256: digest,
     descriptor: pinSchema,
@@ -61,7 +63,7 @@ const pointerSchema = v.pipe(
 const descriptorSchema = v.object({
   schemaVersion: v.literal(RELEASE_SCHEMA),
   mobileUiApiVersion: v.literal(1),
-  /** The engine's signature header, word for word. */
+  /** The verbatim value of the engine's signature header. */
   manifestSignature: v.pipe(v.string(), v.regex(MANIFEST_SIGNATURE)),
   manifest: v.object({
     objectKey: v.literal("manifest.json"),
@@ -78,7 +80,7 @@ const assetSchema = v.object({
   contentType: v.pipe(v.string(), v.regex(MEDIA_TYPE)),
 });
 
-/** The identity of a release, which pointer and descriptor state in the same words. */
+/** The release's identity fields, which must be equal in the pointer and the descriptor. */
 const SHARED_FIELDS = [
   "platform",
   "channel",
@@ -91,7 +93,7 @@ const SHARED_FIELDS = [
   "signerCertificateSha256",
 ] as const satisfies readonly (keyof MobileUiFeedPointer)[];
 
-/** Where an object of the feed lies and what it has to be, byte for byte. */
+/** The URL of a feed object, with its expected digest and size. */
 export type FeedPin = Readonly<v.InferOutput<typeof pinSchema>>;
 export type MobileUiFeedPointer = Readonly<v.InferOutput<typeof pointerSchema>>;
 export type MobileUiReleaseDescriptor = Readonly<v.InferOutput<typeof descriptorSchema>>;
@@ -133,7 +135,7 @@ export function assertDescriptor(
   }
 }
 
-/** Only what the phone relies on; the rest of the manifest is the update engine's. */
+/** Checks only the fields that the phone relies on; the update engine handles the rest. */
 export function assertManifest(
   manifest: UnknownRecord,
   pointer: MobileUiFeedPointer,
@@ -210,7 +212,7 @@ function isReleasedAsset(
   );
 }
 
-/** In ascending order, each version once, the phone's own among them. */
+/** Whether the versions are strictly ascending and include the phone's own. */
 function isCompatibleRuntimeWindow(versions: readonly string[], runtimeVersion: string): boolean {
   return (
     versions.includes(runtimeVersion) &&

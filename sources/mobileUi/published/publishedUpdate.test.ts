@@ -31,7 +31,7 @@ const publisher = createPublisher();
 let release: MobileUiRelease;
 let feed: PublishedFeed;
 let phone: TestPhone;
-/** Called before the feed answers a request for an asset. */
+/** Called before the feed responds to an asset request. */
 let beforeAsset: () => Promise<void> | void;
 
 beforeEach(async () => {
@@ -127,7 +127,7 @@ test("a release signed by somebody else is refused by the engine", async () => {
   expect(await readVerifiedMobileUiUpdate()).toBeNull();
 });
 
-test("a release for another computer is told apart before the engine is asked", async () => {
+test('a release for another desktop version is "incompatible" before the engine is called', async () => {
   const check = vi.spyOn(phone.engine, "checkForUpdate");
   expect(await applyPublishedMobileUiUpdate({ requiredDesktopVersion: "1.0.0" })).toBe(
     "incompatible",
@@ -135,7 +135,7 @@ test("a release for another computer is told apart before the engine is asked", 
   expect(check).not.toHaveBeenCalled();
 });
 
-test("a download that nobody wants ends as cancelled", async () => {
+test("a declined or aborted download ends as cancelled", async () => {
   answerMemoryQuestions(() => false);
   expect(await applyPublishedMobileUiUpdate()).toBe("cancelled");
 
@@ -155,7 +155,7 @@ test("a development build and a switched-off engine load nothing", async () => {
   expect(await applyPublishedMobileUiUpdate()).toBe("unsupported");
 });
 
-test("an update that the engine does not offer has to be the one that runs", async () => {
+test("if the engine offers no update, the feed's release must already be running", async () => {
   phone.engine.checkForUpdate = async () => ({ isAvailable: false, isRollBackToEmbedded: false });
   await expect(applyPublishedMobileUiUpdate()).rejects.toThrow(
     "No signed UI matching the published Zanvo mobile UI feed is cached on this device. Connect to the internet and retry.",
@@ -168,10 +168,10 @@ test("an update that the engine does not offer has to be the one that runs", asy
   );
 });
 
-test("an engine that has found or kept another manifest than the feed's starts nothing", async () => {
+test("nothing starts if the engine checked or cached a manifest other than the feed's", async () => {
   const { checkForUpdate, fetchUpdate } = phone.engine;
-  const exchange = <Answer extends object>(answer: Answer) => ({
-    ...answer,
+  const exchange = <Result extends object>(result: Result) => ({
+    ...result,
     manifest: { id: release.updateId, runtimeVersion: "1.0.0", metadata: {} },
   });
   phone.engine.checkForUpdate = async () => exchange(await checkForUpdate());
@@ -200,7 +200,7 @@ test("an app that the engine cannot replace is restarted", async () => {
   await expect(applyPublishedMobileUiUpdate()).rejects.toThrow("The engine is busy.");
 });
 
-test("the same call shares the running attempt, and another one is refused", async () => {
+test("an identical call shares the running attempt, and a different one is refused", async () => {
   const first = applyPublishedMobileUiUpdate({ expectedUpdateId: release.updateId });
   const same = applyPublishedMobileUiUpdate({ expectedUpdateId: release.updateId.toUpperCase() });
   await expect(applyPublishedMobileUiUpdate({ mode: "demo" })).rejects.toThrow(
@@ -218,7 +218,7 @@ test("the same call shares the running attempt, and another one is refused", asy
   expect(onStatus).not.toHaveBeenCalled();
 });
 
-test("an attempt after a cancelled one waits for its end and then runs by itself", async () => {
+test("an attempt after a cancelled one waits for it to end and then runs separately", async () => {
   const cancel = new AbortController();
   answerMemoryQuestions(() => new Promise(() => undefined));
   const cancelled = applyPublishedMobileUiUpdate({ signal: cancel.signal });
@@ -239,7 +239,7 @@ test("an attempt after a cancelled one waits for its end and then runs by itself
   );
 });
 
-test("a cancelled attempt takes its requests along", async () => {
+test("a cancelled attempt aborts its requests", async () => {
   const during = async (cancelAt: (cancel: () => void) => void): Promise<void> => {
     const cancel = new AbortController();
     cancelAt(() => cancel.abort());
@@ -284,11 +284,11 @@ function acceptanceOf({ updateId }: MobileUiRelease) {
 }
 
 function installHandler() {
-  const heard = { onStatus: vi.fn(), onError: vi.fn(), onClear: vi.fn() };
-  return { ...heard, dispose: installPublishedMobileUiAcceptanceHandler(heard) };
+  const calls = { onStatus: vi.fn(), onError: vi.fn(), onClear: vi.fn() };
+  return { ...calls, dispose: installPublishedMobileUiAcceptanceHandler(calls) };
 }
 
-test("the device can have a candidate installed for a launch, and forgotten again", async () => {
+test("acceptance commands install a candidate for a launch and clear it again", async () => {
   const acknowledge = vi.fn();
   setMemoryMobileUpdatesBridge({
     ...memoryMobileUpdatesBridge,
@@ -317,7 +317,7 @@ test("the device can have a candidate installed for a launch, and forgotten agai
   handler.dispose();
 });
 
-test("an acceptance that comes to nothing is reported, unless nobody listens any more", async () => {
+test("a failed acceptance command is reported, unless the handler was disposed", async () => {
   answerMemoryQuestions(() => false);
   const handler = installHandler();
   sendAcceptanceCommand({ ...accepted, phase: "candidate", expectedUpdateId: release.updateId });

@@ -33,33 +33,33 @@ import {
   pointEngineAt,
   readMobileUpdatesChannel,
   readRuntimeVersion,
-  sayEngineFailure,
   verifyRunningMobileUi,
   withCancellation,
+  withEngineErrorMessage,
 } from "../updateAttempt";
 import { isSameUpdate } from "../valueForms";
 import type { CandidateFeedReference } from "./publishedFeed";
 import type { MobileUiFeedPointer } from "./publishedFeedDocuments";
 
-/** "incompatible": the published release belongs to another release of the computer. */
+/** "incompatible" means that the published release is for another desktop version. */
 export type PublishedMobileUiUpdateResult = MobileUiUpdateResult | "incompatible";
 
 export interface PublishedMobileUiUpdateOptions {
-  /** What the new UI shall open with; kept for it before anything else happens. */
+  /** The mode that the new UI should start in. It is persisted before anything else happens. */
   readonly mode?: "demo" | "run-here" | undefined;
   readonly expectedRuntimeVersion?: string | undefined;
   readonly expectedUpdateId?: string | undefined;
-  /** In place of the current stable release. */
+  /** Selects this release instead of the current stable one. */
   readonly candidateFeedReference?: CandidateFeedReference | undefined;
-  /** Of the acceptance command that asked for the candidate. */
+  /** Identifies the acceptance command that requested the candidate. */
   readonly acceptanceContext?: { readonly planSha256: string; readonly nonce: string } | undefined;
   readonly requiredDesktopVersion?: string | undefined;
-  /** False downloads without asking. */
+  /** Pass false to download without asking the user. */
   readonly confirmDownload?: boolean | undefined;
   readonly signal?: AbortSignal | undefined;
   readonly onStatus?: ((status: string) => void) | undefined;
   readonly download?: MobileUiDownloadHandle | undefined;
-  /** Its failure keeps nobody from the new UI. */
+  /** Runs just before the reload. Its errors are ignored. */
   readonly beforeReload?: (() => Promise<void> | void) | undefined;
 }
 
@@ -75,7 +75,7 @@ const runAttempt = createAttemptSlot<PublishedMobileUiUpdateResult>(() => {
   throw new Error("Another signed mobile UI update is already in progress. Try again in a moment.");
 });
 
-/** Installs the mobile UI from the published feed and starts the app anew with it. */
+/** Installs the mobile UI from the published feed and restarts the app into it. */
 export function applyPublishedMobileUiUpdate(
   options: PublishedMobileUiUpdateOptions = {},
 ): Promise<PublishedMobileUiUpdateResult> {
@@ -93,7 +93,7 @@ export function applyPublishedMobileUiUpdate(
   return runAttempt(key, options.signal, () => applyPublishedMobileUiUpdateOnce(options));
 }
 
-/** Whether the UI that runs was accepted from the published feed. Never fails. */
+/** Whether the running UI was accepted from the published feed. Never rejects. */
 export async function isCurrentVerifiedPublishedMobileUiLaunch(): Promise<boolean> {
   try {
     if (!canLoadUpdates() || updateEngine.isEmbeddedLaunch) return false;
@@ -104,7 +104,7 @@ export async function isCurrentVerifiedPublishedMobileUiLaunch(): Promise<boolea
   }
 }
 
-/** Carries out the device's acceptance commands for published releases. Returns the way to stop. */
+/** Handles native acceptance commands for published releases. Returns an unsubscribe function. */
 export function installPublishedMobileUiAcceptanceHandler(
   handler: PublishedAcceptanceHandler,
 ): () => void {
@@ -162,7 +162,7 @@ async function installRelease(
   }
 
   pointEngineAt(bridge);
-  const offer = await sayEngineFailure(updateEngine.checkForUpdate(), NOT_CACHED);
+  const offer = await withEngineErrorMessage(updateEngine.checkForUpdate(), NOT_CACHED);
   check();
   if (!offer.isAvailable) {
     if (!isRunningRelease(pointer, runtimeVersion)) {
@@ -275,7 +275,10 @@ function isManifestOfFeed(
   );
 }
 
-/** An aborted signal ends the wait: an alert that nobody answers would keep every later attempt out. */
+/**
+ * Stops waiting when the signal aborts; otherwise an unanswered alert would block all later
+ * attempts.
+ */
 function confirmDownload(
   { desktopVersion, transferSizeBytes }: MobileUiFeedPointer,
   signal: AbortSignal | undefined,

@@ -10,11 +10,11 @@ import {
 } from "@zanvo/zoda/platform/updates/updateEngine.memory";
 
 export interface TestPhone {
-  /** The engine that runs; a test may replace what it does. */
+  /** The current engine; a test may replace its methods. */
   readonly engine: UpdateEngine;
-  /** How often the app was asked to start anew. */
+  /** How many restarts were requested. */
   readonly reloads: number;
-  /** Starts the app anew, with the update that it kept. Gives that update's script. */
+  /** Restarts the app with its cached update and returns that update's script. */
   start(): Promise<string | null>;
 }
 
