@@ -1,3 +1,5 @@
+// The entry point of the installed phone app.
+
 import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
 
 import { describeLaunchedMobileUi } from "@zanvo/zoda/mobileUi/launch/launchedMobileUi";

@@ -86,7 +86,7 @@ function attempt(change: Partial<MobileUiBootstrap> = {}): ReactElement {
   return <MobileUiAttemptPage bootstrap={bootstrap} />;
 }
 
-/** Each screen, and what leads to one of its views. */
+/** Each screen, with the presses that lead to the view under test. */
 const SCREENS: Readonly<Record<string, { screen: ReactElement; presses?: readonly string[] }>> = {
   "the ways to a computer": { screen: connect() },
   "the help with them": { screen: connect(), presses: ["Need a hand?"] },
@@ -201,8 +201,8 @@ const SCREENS: Readonly<Record<string, { screen: ReactElement; presses?: readonl
 
 test.each(Object.entries(SCREENS))(
   "%s can be read and pressed on a phone",
-  async (_, { screen: drawn, presses = [] }) => {
-    render(drawn);
+  async (_, { screen: element, presses = [] }) => {
+    render(element);
     for (const label of presses) fireEvent.click(await screen.findByText(label));
     expect(await faultsOnPhones()).toEqual([]);
   },

@@ -24,7 +24,7 @@ function press(element: Element, milliseconds: number): void {
   fireEvent.click(element);
 }
 
-test("holding a row down offers what can be done with the account", () => {
+test("a long press on a row opens the account's actions", () => {
   const onPress = vi.fn();
   const onRemove = vi.fn();
   render(
@@ -55,7 +55,7 @@ test("holding a row down offers what can be done with the account", () => {
   expect(onPress).toHaveBeenCalledOnce();
 });
 
-test("a row without actions promises none", () => {
+test("a row without actions has no long-press hint or menu", () => {
   render(<NativeAccountProfileRow title="Ada" accountId="abc" subtitle="" onPress={() => {}} />);
   const row = screen.getByRole("button", { name: "Ada" });
   expect(row.getAttribute("aria-description")).toBeNull();
@@ -63,7 +63,7 @@ test("a row without actions promises none", () => {
   expect(screen.queryByRole("menu")).toBeNull();
 });
 
-test("a low window loses the footer, and the keyboard the brand and the description too", () => {
+test("a short window hides the footer, and the keyboard also hides the brand and description", () => {
   const parts = ["brand", "heading", "description", "accounts", "actions", "footer"] as const;
   const page = () => {
     const named = parts.map((part) => [part, <span key={part}>{part}</span>]);

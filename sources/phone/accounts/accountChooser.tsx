@@ -11,22 +11,24 @@ import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import { type ReactElement, type ReactNode, useState } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
 
-/** A lower window has no room for the footer. */
+/** A shorter window has no room for the footer. */
 const COMPACT_BELOW = 740;
 
 export interface NativeAccountChooserFrameProps {
   readonly brand: ReactNode;
-  /** The words of the page's title, and of the line under it. */
+  /** The page's title; `description` is the line below it. */
   readonly heading: ReactNode;
   readonly description: ReactNode;
   readonly accounts: ReactNode;
-  /** Buttons keep to the left unless they ask for the middle. */
+  /** Buttons align left unless they centre themselves. */
   readonly actions: ReactNode;
-  /** Two ends of a line. */
+  /** Laid out as a row, with its children at both ends. */
   readonly footer: ReactNode;
 }
 
-/** The page on which the phone shows its accounts. While somebody types, it keeps to the essentials. */
+/**
+ * The layout of the phone's account list. Hides the non-essential parts while the keyboard is open.
+ */
 export function NativeAccountChooserFrame({
   brand,
   heading,
@@ -98,7 +100,7 @@ export interface NativeAccountProfileRowProps {
   readonly testID?: string;
 }
 
-/** One account of the phone. Holding the row down opens a menu of what else can be done with it. */
+/** A row for one account. A long press opens a menu of further actions. */
 export function NativeAccountProfileRow({
   title,
   accountId,
@@ -140,7 +142,7 @@ export function NativeAccountProfileRow({
     <>
       <Dropdown
         label="Account actions"
-        // No action stays chosen, so each can be taken again.
+        // Keep the value empty, so that the same action can be chosen again.
         value=""
         options={actions}
         onChange={(action) => (action === "remove" ? onRemove?.() : setShowsDetails(true))}

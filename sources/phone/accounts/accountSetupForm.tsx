@@ -7,18 +7,20 @@ import type { NewProfileHandlers } from "./setupAttempts";
 
 export interface AccountSetupFormProps extends NewProfileHandlers {
   readonly mode: "create" | "recover" | "connect";
-  /** The new account lives on the phone's own target. */
+  /** Create the new account on the phone's own target. */
   readonly createOnPhone?: boolean;
   /** Leaves the form. */
   readonly onCancel: () => void;
-  /** Told before every action that may lead to a pairing. */
+  /** Called before every action that may start a pairing. */
   readonly onBeginPairing?: () => void;
   readonly onOpenRunHere?: () => Promise<void>;
-  /** From true until false, or until the new profile is open, nothing may take the form's place. */
+  /**
+   * After true, the parent must keep the form mounted until false or until the new profile is open.
+   */
   readonly onRecoveryKeyPending?: (isPending: boolean) => void;
-  /** A pairing link, about which the form asks as soon as it opens. */
+  /** A pairing link that the form asks the user to confirm on mount. */
   readonly initialPairingPayload?: string | undefined;
-  /** The way to the computer that is open at first. */
+  /** The pairing channel that is selected initially. */
   readonly initialConnectChannel?: PairingChannel;
   /** Shown until the form has an error of its own. */
   readonly externalError?: string | undefined;
@@ -26,7 +28,7 @@ export interface AccountSetupFormProps extends NewProfileHandlers {
   readonly showBack?: boolean;
 }
 
-/** The three ways to a new profile on this phone. Each ends with the profile open. */
+/** The form to create, recover or connect an account. Each flow ends with an unlocked profile. */
 export function AccountSetupForm({
   mode,
   createOnPhone = false,

@@ -31,7 +31,7 @@ export interface CreateAccountFormProps extends NewProfileHandlers {
   readonly externalError?: string | undefined;
 }
 
-/** The account comes into being on its server first; the phone stores it once its recovery key was shown. */
+/** Creates the account on its server, shows its recovery key, and only then stores the profile. */
 export function CreateAccountForm({
   createOnPhone,
   onCancel,
@@ -54,7 +54,7 @@ export function CreateAccountForm({
 
   function create(): void {
     start(async (isCurrent) => {
-      // The vault would refuse it too late, when the account exists and has nowhere to go.
+      // Validate now: the vault would reject the PIN only after the account already exists.
       if (protection === "pin") validatePin(pin);
       const account = await createNativeAuthV3Account({
         ...(isOnPhone
@@ -64,9 +64,9 @@ export function CreateAccountForm({
         protection,
         pin,
         fetchImpl: async (address, init) => {
-          // Whoever left while the server was still being looked for gets no account.
+          // If the user left during server discovery, do not create the account.
           if (!isCurrent()) throw abortError();
-          // The one request that makes the account.
+          // The only POST is the request that creates the account.
           if (init?.method === "POST") onRecoveryKeyPending?.(true);
           return fetch(address, init);
         },
@@ -77,10 +77,10 @@ export function CreateAccountForm({
       if (!isCurrent()) return;
       setCreated(account);
       end();
-    }, sayCreationFailure);
+    }, creationErrorMessage);
   }
 
-  function sayCreationFailure(failure: unknown): string {
+  function creationErrorMessage(failure: unknown): string {
     return createOnPhone && isServerUnavailableError(failure)
       ? ON_PHONE_ACCOUNT_CREATE_RETRY_MESSAGE
       : messageOf(failure);

@@ -41,13 +41,15 @@ export {
 } from "./storedProfiles";
 
 export interface NativeAuthV3SetupScreenProps {
-  /** Keep it the same function: another one starts a running Run here check anew. */
+  /** Keep this function stable: a new one restarts a running Run here check. */
   readonly onUnlocked: (profile: UnlockedAccountProfile) => void;
-  /** The person has left an account, so none opens by itself, and each can be removed. */
+  /**
+   * Set after the user has left an account: none unlocks automatically, and each can be removed.
+   */
   readonly requireExplicitAccountSelection?: boolean;
 }
 
-/** Everything between the start of the app and an open account. */
+/** The phone's screens from app start until an account is unlocked. */
 export function NativeAuthV3SetupScreen({
   onUnlocked,
   requireExplicitAccountSelection = false,
@@ -112,7 +114,7 @@ function SetupPages({
   if (state.runHereIntent) return <Loading label="Connecting to the target on this phone…" />;
 
   const single = profiles.length === 1 ? (selectedProfile ?? profiles[0] ?? null) : null;
-  const opensByItself = shouldShowNativeAutoUnlockPending({
+  const autoUnlocks = shouldShowNativeAutoUnlockPending({
     profileCount: profiles.length,
     protection: single?.protection ?? null,
     mode,
@@ -120,10 +122,10 @@ function SetupPages({
     error,
     isLocalOnPhoneTarget: isOnPhoneTargetProfile(selectedProfile),
   });
-  // After a failed try nothing opens any more unless the person asks for it.
+  // Auto-unlock runs only once; after a failure the user has to ask for the unlock.
   const wasTried = single !== null && screen.autoUnlockTried.has(single.profileId);
   const isOpening = state.busy || !wasTried;
-  if (opensByItself && isOpening && !state.pendingPairingLink) return <WaitingView />;
+  if (autoUnlocks && isOpening && !state.pendingPairingLink) return <WaitingView />;
   if (mode === "welcome") return <WelcomePage screen={screen} hasAccounts={profiles.length > 0} />;
   if (mode !== "choose" || profiles.length === 0) {
     return <SetupForm screen={screen} state={state} profiles={profiles} error={error} />;
@@ -153,13 +155,13 @@ function SetupPages({
       state={state}
       profiles={profiles}
       error={error}
-      // A profile that has lost its key never opens, and stands in the way of pairing its account again.
+      // A profile that lost its key never unlocks, and would block pairing its account again.
       canRemove={requireExplicitAccountSelection || wasTried}
     />
   );
 }
 
-/** Shows while the phone's one account opens. */
+/** Shown while the phone's only account unlocks. */
 function WaitingView(): ReactElement {
   const { background, info } = useZodaTheme();
   return (
@@ -216,7 +218,7 @@ function SetupForm(form: SetupFormProps): ReactElement {
         onOpenRunHere={() => openRunHere(screen, "create-local-account")}
         onRecoveryKeyPending={(isPending) => screen.change({ isRecoveryKeyPending: isPending })}
         onCancel={() => {
-          // The account can no longer be stopped, and only this form can show its key.
+          // Too late to cancel: the account is being created, and only this form can show its key.
           if (isRecoveryKeyPending) return;
           screen.change({
             createOnPhone: false,
@@ -236,13 +238,13 @@ function SetupForm(form: SetupFormProps): ReactElement {
       />
     );
   }
-  // A link that comes while the form is open is claimed by a new one.
+  // The key remounts the form for each new link, because the form claims its link on mount.
   return <ConnectForm key={state.pairingLinkGeneration} {...form} />;
 }
 
 function ConnectForm({ screen, state, profiles, error }: SetupFormProps): ReactElement {
   const { createOnPhone, notice, pendingPairingLink } = state;
-  // The form claims the link as it opens, and the next one must not claim it once more.
+  // The form claims the link on mount; clear it so that the next form does not claim it again.
   useEffect(() => screen.change({ pendingPairingLink: null }), [screen]);
   const forgetRunHere = (): void => {
     clearRunHereIntent(screen);

@@ -36,7 +36,7 @@ function openPad(change: Partial<NativePhonePinUnlockProps> = {}) {
   return { ...calls, field, unlock: screen.getByText("Unlock") };
 }
 
-test("the digits themselves are never drawn, only how many there are", () => {
+test("the digits are never rendered, only one dot for each", () => {
   const { field } = openPad({ pin: "12345678" });
   expect(field.type).toBe("password");
   const layers: HTMLElement[] = [];
@@ -46,7 +46,7 @@ test("the digits themselves are never drawn, only how many there are", () => {
   expect(screen.getAllByTestId("pin-dot-filled")).toHaveLength(6);
 });
 
-test("the PIN goes on as it was typed, also an empty one from the keyboard", () => {
+test("the PIN is passed on as typed, and the keyboard can submit an empty one", () => {
   const { field, unlock, onChangePin, onUnlock } = openPad({ pin: "  " });
   fireEvent.change(field, { target: { value: " 12" } });
   expect(onChangePin).toHaveBeenCalledWith(" 12");

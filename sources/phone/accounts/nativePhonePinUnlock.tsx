@@ -11,7 +11,6 @@ import { LinkButton, PrimaryButton } from "./setupPieces";
 
 export interface NativePhonePinUnlockProps {
   readonly profile: AccountProfileHeader;
-  /** As typed so far. */
   readonly pin: string;
   readonly busy: boolean;
   readonly error: string | null;
@@ -20,7 +19,7 @@ export interface NativePhonePinUnlockProps {
   readonly onForgotPin: () => void;
 }
 
-/** Asks for the PIN of the phone's one account. Whether it is right, the vault decides. */
+/** Asks for the PIN of the phone's only account. The vault, not this screen, validates it. */
 export function NativePhonePinUnlock({
   profile,
   pin,
@@ -62,7 +61,7 @@ export function NativePhonePinUnlock({
 
 const DOTS = [0, 1, 2, 3, 4, 5];
 
-/** The dots say how much has been typed; the text itself is never drawn, not even its last digit. */
+/** Renders one dot per typed digit and never the digits themselves, not even the last one. */
 function PinField({
   pin,
   onChangePin,
@@ -73,7 +72,7 @@ function PinField({
   const [focused, setFocused] = useState(false);
   return (
     <Interactive
-      // The input in it is what assistive technology and the keyboard reach.
+      // Assistive technology and the keyboard should reach the inner input, not this wrapper.
       accessible={false}
       tabIndex={-1}
       onPress={() => input.current?.focus()}
@@ -127,7 +126,7 @@ const styles = StyleSheet.create({
     borderWidth: 2,
     borderRadius: RADIUS.card,
   },
-  // Fully transparent it would take no focus on some devices.
+  // On some devices a fully transparent input cannot take focus.
   hiddenInput: {
     position: "absolute",
     top: 0,

@@ -20,7 +20,7 @@ export function RecoverAccountForm({
   const [accountName, setAccountName] = useState("");
   const [recoveryKey, setRecoveryKey] = useState("");
 
-  // Run here finds the phone's own accounts by their direct transport.
+  // Run here recognizes the phone's own accounts by their direct transport.
   const isOnPhone = isOnPhoneTargetProfile({ serverUrl, transportPreference: "direct" });
 
   function recover(): void {

@@ -7,22 +7,24 @@ import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { useEffect, useRef, useState } from "react";
 import { lockAgain } from "./lockAgain";
 
-/** Whether somebody still waits for what an attempt brings. */
+/** False once the attempt has been replaced or ended, or its form has closed. */
 export type IsCurrent = () => boolean;
 
 export interface SetupAttempts {
   readonly busy: boolean;
   readonly error: string | null;
-  /** Takes the place of the attempt that runs. The form stays busy until the attempt fails or is ended. */
+  /**
+   * Starts an attempt, replacing any running one. The form stays busy until it fails or is ended.
+   */
   readonly start: (
     work: (isCurrent: IsCurrent) => Promise<void>,
-    sayFailure?: (error: unknown) => string,
+    toMessage?: (error: unknown) => string,
   ) => void;
-  /** What the attempt still brings is dropped. */
+  /** Ends the running attempt; its late results are ignored. */
   readonly end: () => void;
 }
 
-/** The one attempt at a time that a setup form makes. It is over when the form closes. */
+/** Tracks a setup form's single running attempt, which ends when the form unmounts. */
 export function useSetupAttempts(): SetupAttempts {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -47,23 +49,23 @@ export function useSetupAttempts(): SetupAttempts {
   return {
     busy,
     error,
-    start(work, sayFailure = messageOf) {
+    start(work, toMessage = messageOf) {
       const isCurrent = begin(true);
       work(isCurrent).catch((failure: unknown) => {
         if (!isCurrent()) return;
         setBusy(false);
-        setError(sayFailure(failure));
+        setError(toMessage(failure));
       });
     },
     end: () => void begin(false),
   };
 }
 
-/** What becomes of a new profile. */
+/** Callbacks for a newly stored profile. */
 export interface NewProfileHandlers {
-  /** It is stored and open. */
+  /** The profile is stored and unlocked. */
   readonly onUnlocked: (profile: UnlockedAccountProfile) => void;
-  /** It was stored for a person who had left by then, so it is only another one to choose. */
+  /** The profile was stored after the user had left, so it stays locked and only joins the list. */
   readonly onProfilesChanged: () => void;
 }
 

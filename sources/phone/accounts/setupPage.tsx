@@ -10,13 +10,13 @@ import { ScrollView, StyleSheet, View } from "react-native";
 import { StartupPageFooter } from "../startup/startupFooter";
 
 const COLUMN_WIDTH = 354;
-/** Enough for most pages with a notice on them: one that comes does not push away what was pressed. */
+/** Tall enough for most pages plus a notice, so that a new notice does not shift the buttons. */
 const COLUMN_HEIGHT = 560;
 const SPACE_ABOVE = 68;
 const SPACE_BELOW = SPACING["4xl"];
 const FOOTER_HEIGHT = 66;
 
-/** A page with its content in the middle, all of which can be reached while the keyboard is open. */
+/** A centred page whose content stays reachable while the keyboard is open. */
 export function SetupPage({
   children,
   testID,
@@ -41,7 +41,7 @@ export function SetupPage({
   );
 }
 
-/** The words of the setup pages. */
+/** Text styles of the setup pages. */
 export const setupText = themedStyles(() =>
   StyleSheet.create({
     title: {
@@ -55,7 +55,7 @@ export const setupText = themedStyles(() =>
       lineHeight: 22,
       color: ZODA_THEME.muted,
       textAlign: "center",
-      // A long word, such as an address in a failure, would go beyond the page.
+      // Without this a long word, such as a URL in an error, would overflow the page.
       maxWidth: "100%",
     },
     strong: { color: ZODA_THEME.textBright },

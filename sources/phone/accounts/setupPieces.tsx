@@ -10,7 +10,7 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import type { ComponentProps, ReactElement } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 
-/** What the phone's setup screens have in common. */
+/** Small components and helpers shared by the phone's setup screens. */
 
 export { encodeBase64Url as base64Url } from "@zanvo/zoda/lib/bytes";
 export { messageOf } from "@zanvo/zoda/lib/messageOf";
@@ -64,7 +64,7 @@ export function PrimaryButton(button: SetupButtonProps): ReactElement {
   return <Button {...button} variant="solid" style={styles.wide} />;
 }
 
-/** One of the quieter ways on, or the way back. */
+/** A button for secondary actions and for going back. */
 export function LinkButton(button: SetupButtonProps): ReactElement {
   return <Button {...button} variant="link" size="sm" style={styles.centred} />;
 }
@@ -94,7 +94,7 @@ export function Field({
   return <KitField {...field} secureTextEntry={secure} autoCapitalize="none" />;
 }
 
-/** Covers the screen while something has to be waited for. */
+/** A full-screen loading indicator. */
 export function Loading({ label }: { readonly label: string }): ReactElement {
   const { background } = useZodaTheme();
   return (

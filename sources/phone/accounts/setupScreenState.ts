@@ -2,27 +2,27 @@ import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRec
 import { createStore, type Store } from "@zanvo/zoda/lib/store";
 import type { RunHereScreen, RunHereState } from "../runHere/runHereOnSetup";
 
-/** Lives as long as the phone's setup screen is open. */
+/** The state of the phone's setup screen while it is mounted. */
 export interface SetupState extends RunHereState {
   /** The profile whose removal still has to be confirmed. */
   readonly removeCandidateId: string | null;
-  /** The profile that was open before the last restart has not had its try yet. */
+  /** True until we have tried to reopen the profile that was open before the last restart. */
   readonly reopenPending: boolean;
-  /** For the connect form, which asks about it when it opens. */
+  /** A link for the connect form, which asks the user to confirm it on mount. */
   readonly pendingPairingLink: string | null;
-  /** Counts the links that came. */
+  /** Incremented for each incoming link. */
   readonly pairingLinkGeneration: number;
 }
 
-/** The setup screen as its operations see it. */
+/** The handle through which async operations read and update the setup screen. */
 export interface SetupScreen
   extends RunHereScreen,
     Pick<Store<SetupState>, "getSnapshot" | "subscribe"> {
   read(): SetupState;
   change(patch: Partial<SetupState>): void;
-  /** The profiles that have been opened without being asked for: each gets one try. */
+  /** Ids of the profiles for which auto-unlock has run; each gets only one attempt. */
   readonly autoUnlockTried: Set<string>;
-  /** What an operation of a closed screen still opens is for nobody. */
+  /** False after unmount, so that a late unlock is discarded. */
   isOpen: boolean;
   onUnlocked: (profile: UnlockedAccountProfile) => void;
 }

@@ -5,7 +5,7 @@ import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, Text, View } from "react-native";
 
-/** What a setup page waits for. */
+/** A card that tells the user what a setup page is waiting for. */
 export function StatusCard({
   icon,
   heading,
@@ -15,7 +15,7 @@ export function StatusCard({
   readonly icon: string;
   readonly heading: string;
   readonly text: string | null;
-  /** Stands at the end. */
+  /** Rendered at the trailing edge. */
   readonly children?: ReactNode;
 }): ReactElement {
   const { card, muted, textBright } = useZodaTheme();

@@ -27,7 +27,7 @@ export interface StoredAccountsPageProps {
   readonly canRemove: boolean;
 }
 
-/** Lets the person choose among the phone's accounts. */
+/** Lets the user choose among the phone's accounts. */
 export function StoredAccountsPage(page: StoredAccountsPageProps): ReactElement {
   const { screen, state, profiles, canRemove } = page;
   return (
@@ -123,7 +123,7 @@ function AccountActions({
   );
 }
 
-/** Removing takes two presses. */
+/** The remove button, which needs a second press to confirm. */
 function RemoveAction({
   screen,
   state: { busy, removeCandidateId },

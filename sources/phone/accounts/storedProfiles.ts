@@ -10,12 +10,12 @@ import { needsRunHere, openRunHere } from "../runHere/runHereOnSetup";
 import { lockAgain } from "./lockAgain";
 import type { SetupScreen, SetupState } from "./setupScreenState";
 
-/** What the phone's setup screen does with the profiles that the phone has. */
+/** The setup screen's operations on stored profiles: load, unlock, choose and remove. */
 
 export interface UnlockOptions {
-  /** In place of the PIN. */
+  /** Unlock with biometrics instead of the PIN. */
   readonly useBiometric?: boolean;
-  /** The PIN opens the profile this time, a fingerprint or a face from then on. */
+  /** Unlock with the PIN, then enable biometric unlock for next time. */
   readonly enableBiometric?: boolean;
 }
 
@@ -24,7 +24,7 @@ export async function readStoredProfiles(screen: SetupScreen): Promise<void> {
   try {
     await loadProfiles(screen);
   } catch (error) {
-    // The other ways in need no stored profile.
+    // Continue with an empty list: connecting, creating and recovering need no stored profile.
     screen.change({ profiles: [], errorMessage: messageOf(error) });
   }
   if (screen.read().reopenPending) await reopenRememberedProfile(screen);
@@ -35,12 +35,12 @@ export async function loadProfiles(screen: SetupScreen): Promise<void> {
   const profiles = await vault.listProfiles();
   const activeId = await vault.getActiveProfileId();
   const active = profiles.find(({ profileId }) => profileId === activeId) ?? profiles[0] ?? null;
-  // Run here may have selected its own in the meantime.
+  // Keep the selection if Run here has made one in the meantime.
   screen.change({ profiles, selectedProfile: screen.read().selectedProfile ?? active });
 }
 
 async function reopenRememberedProfile(screen: SetupScreen): Promise<void> {
-  // Run here goes first, and leaves the mark for the next start.
+  // Run here takes priority; the reopen marker is left for the next start.
   if (screen.read().intentGeneration > 0) return;
   const profile = await vault.takeProfileToReopen().catch(() => null);
   if (!profile) return;
@@ -49,7 +49,9 @@ async function reopenRememberedProfile(screen: SetupScreen): Promise<void> {
   await unlockProfile(screen, {}, profile);
 }
 
-/** Opens the profile, or leads to the companion app first. One unlock runs at a time. */
+/**
+ * Unlocks the profile, or opens the companion app if that must run first. Does nothing while busy.
+ */
 export async function unlockProfile(
   screen: SetupScreen,
   { useBiometric = false, enableBiometric = false }: UnlockOptions = {},
@@ -75,7 +77,7 @@ export async function unlockProfile(
   }
 }
 
-/** The press on a profile's row. One with a PIN is only selected: its PIN is still to be typed. */
+/** Handles a press on a profile's row. A PIN-protected profile is only selected, not unlocked. */
 export function chooseProfile(screen: SetupScreen, profile: AccountProfileHeader): void {
   screen.change({ selectedProfile: profile, pin: "", errorMessage: null });
   if (profile.protection === "pin" && !needsRunHere(screen.read(), profile)) return;
@@ -114,15 +116,15 @@ interface AutoUnlockCase {
   readonly isLocalOnPhoneTarget: boolean;
 }
 
-/** A phone with one account opens it at once when the device itself protects it. */
+/** Whether to unlock automatically, as for a phone's only account with device protection. */
 export function shouldAutoUnlockNativeDeviceProfile({
   busy,
   ...profile
 }: AutoUnlockCase & { readonly busy: boolean }): boolean {
-  return !busy && opensByItself(profile);
+  return !busy && qualifiesForAutoUnlock(profile);
 }
 
-/** Whether the screen waits for that, in place of showing the accounts. */
+/** Whether to show the waiting view for an automatic unlock instead of the account list. */
 export function shouldShowNativeAutoUnlockPending({
   mode,
   error,
@@ -131,10 +133,10 @@ export function shouldShowNativeAutoUnlockPending({
   readonly mode: SetupState["mode"];
   readonly error: string | null;
 }): boolean {
-  return mode === "choose" && error === null && opensByItself(profile);
+  return mode === "choose" && error === null && qualifiesForAutoUnlock(profile);
 }
 
-function opensByItself({
+function qualifiesForAutoUnlock({
   profileCount,
   protection,
   requireExplicitAccountSelection,
@@ -148,7 +150,7 @@ function opensByItself({
   );
 }
 
-/** To be called after every change of the screen. */
+/** Auto-unlocks the phone's only profile when appropriate. Call it after every render. */
 export function unlockOnlyProfile(
   screen: SetupScreen,
   requireExplicitAccountSelection: boolean,

@@ -7,13 +7,13 @@ import {
 import { useCallback, useEffect, useState } from "react";
 
 export interface CameraAccess {
-  /** Null until the device has answered. */
+  /** Null until the permission has been read. */
   readonly permission: CameraPermission | null;
   readonly hasRequestFailed: boolean;
   readonly request: () => void;
 }
 
-/** Asks for the camera as soon as it is shown, unless the person has allowed it already. */
+/** Requests camera permission on mount, unless it is already granted. */
 export function useCameraAccess(): CameraAccess {
   const [permission, setPermission] = useState<CameraPermission | null>(null);
   const [hasRequestFailed, setRequestFailed] = useState(false);
@@ -31,7 +31,7 @@ export function useCameraAccess(): CameraAccess {
     read().then((isGranted) => {
       if (!isGranted) request();
     }, request);
-    // The person may come back from the device's settings.
+    // The user may have changed the permission in the system settings.
     return onAppActiveChange((isActive) => {
       if (isActive) read().catch(() => undefined);
     });

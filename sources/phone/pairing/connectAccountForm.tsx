@@ -42,7 +42,7 @@ export interface ConnectAccountFormProps extends NewProfileHandlers {
   readonly showBack: boolean;
 }
 
-/** Joins the account on the person's computer, whatever way the pairing offer takes to the phone. */
+/** Pairs the phone with the user's computer by QR code, typed code, Wi-Fi discovery or link. */
 export function ConnectAccountForm({
   onCancel,
   onBeginPairing,
@@ -113,7 +113,10 @@ export function ConnectAccountForm({
     });
   }
 
-  /** Any web page can open such a link, and the account that it leads to may be a stranger's. */
+  /**
+   * Asks before pairing: any web page can open such a link, and it may lead to a stranger's
+   * account.
+   */
   function followLink(link: string): void {
     pair(channel, null, async (isCurrent) => {
       const isWanted = await ask({
@@ -134,7 +137,7 @@ export function ConnectAccountForm({
   });
   useEffect(() => startAtOnce(), []);
 
-  function showWays(): void {
+  function showOptions(): void {
     setShowsPairingZoda(false);
     setPairingZoda("");
     setChannel(null);
@@ -142,7 +145,7 @@ export function ConnectAccountForm({
   }
 
   function cancelPairing(): void {
-    showWays();
+    showOptions();
     setStatus(null);
     setVerificationZoda(null);
     onCancel();
@@ -164,7 +167,7 @@ export function ConnectAccountForm({
       onOpenRunHere={
         onOpenRunHere &&
         (() => {
-          // The form's own error would hide what the owner has to say.
+          // Clear the form's own error, which would hide the parent's `externalError`.
           end();
           return onOpenRunHere();
         })
@@ -176,7 +179,7 @@ export function ConnectAccountForm({
         setStatus(null);
         end();
       }}
-      onCloseCloud={showWays}
+      onCloseCloud={showOptions}
       onRedeemCloud={() => redeem(pairingZoda)}
       onScanZoda={(scanned) => {
         setPairingZoda(scanned);

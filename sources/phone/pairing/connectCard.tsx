@@ -4,7 +4,7 @@ import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { setupText } from "../accounts/setupPage";
 
-/** One view of the connect screen. */
+/** The shared layout of the connect screen's views. */
 export function ConnectCard({
   title,
   copy,
@@ -30,7 +30,7 @@ export function ConnectCard({
   );
 }
 
-/** Where the computer keeps its side of the pairing. */
+/** The menu path on the computer where pairing starts. */
 export function ConnectDevicePath(): ReactElement {
   return <Text style={setupText.strong}>Account → Connect a device</Text>;
 }

@@ -5,7 +5,7 @@ import Svg, { Circle, Path, Rect } from "react-native-svg";
 
 const DOTS = Array.from({ length: 16 }, (_, index) => 57 + index * 9.6);
 
-/** A phone and a computer, with the way between them. */
+/** A phone and a computer joined by a dotted line. */
 export function ConnectionIllustration(): ReactElement {
   const { muted, surface, textFaint } = useZodaTheme();
   const line = { fill: "none", stroke: muted, strokeWidth: 1.5, strokeLinecap: "round" } as const;

@@ -17,7 +17,7 @@ vi.mock("@zanvo/zoda/platform/links");
 
 afterEach(() => setMemoryTargetCompanion(null));
 
-/** Keeps the code as the screen's owner does. Every other callback writes its name into `calls`. */
+/** Holds the code as the screen's parent does. Every other callback appends its name to `calls`. */
 function Owner({
   calls,
   ...change
@@ -58,7 +58,7 @@ const press = (label: string): void => {
   fireEvent.click(screen.getByText(label));
 };
 
-test("every way to the computer first tells the owner that a pairing begins", () => {
+test("every pairing option first notifies the parent that a pairing begins", () => {
   const calls = openScreen();
   press("Pair using Wi‑Fi");
   press("Pair using code");
@@ -72,7 +72,7 @@ test("every way to the computer first tells the owner that a pairing begins", ()
 describe("the pairing code", () => {
   const field = () => screen.getByTestId<HTMLInputElement>("mobile-pairing-cloud-code");
 
-  test("can be pasted as people write it", () => {
+  test("can be pasted with spaces, dashes and lower case", () => {
     const calls = openScreen({ showCloudZoda: true });
     fireEvent.change(field(), { target: { value: " abcde-fgh 23 x" } });
     expect(field().value).toBe("ABCDEFGH23");
@@ -81,7 +81,7 @@ describe("the pairing code", () => {
     expect(calls).toEqual(["begin", "redeem", "begin", "redeem"]);
   });
 
-  test.each(["ABCDEFGH2", "ABCDEFGHI2", "ABCDEFGH1O"])("%s is none", (code) => {
+  test.each(["ABCDEFGH2", "ABCDEFGHI2", "ABCDEFGH1O"])("%s is not accepted", (code) => {
     const calls = openScreen({ showCloudZoda: true });
     fireEvent.change(field(), { target: { value: code } });
     fireEvent.keyDown(field(), { key: "Enter" });
@@ -111,7 +111,7 @@ describe("the scanner", () => {
     expect(screen.queryByTestId("mobile-pairing-camera")).toBeNull();
   });
 
-  test("asks for the camera, and leads to the settings once that is no use", async () => {
+  test("requests camera access, and offers the settings once it cannot ask again", async () => {
     const refused = { granted: false, canAskAgain: true };
     const locked = { granted: false, canAskAgain: false };
     const answers = [refused, locked];
@@ -122,13 +122,13 @@ describe("the scanner", () => {
     fireEvent.click(await screen.findByText("Open phone settings"));
     expect(openAppSettings).toHaveBeenCalledTimes(1);
 
-    // The person allows it there and comes back.
+    // The user grants access in the settings and returns.
     setMemoryCameraPermission(allowed, () => allowed);
     act(() => void document.dispatchEvent(new Event("visibilitychange")));
     await screen.findByTestId("mobile-pairing-camera");
   });
 
-  test("says that the camera cannot be asked for", async () => {
+  test("reports a failed camera permission request", async () => {
     setMemoryCameraPermission({ granted: false, canAskAgain: true }, () => {
       throw new Error("No activity.");
     });
@@ -179,7 +179,7 @@ describe("Run here", () => {
     },
   );
 
-  test("opens the store's page where the store's app is missing", async () => {
+  test("opens the store's web page if the store app is missing", async () => {
     setMemoryTargetCompanion(missing(buildSettings.companionPackage));
     vi.mocked(openExternalLink).mockRejectedValueOnce(new Error("No app for this link."));
     openScreen();
@@ -211,7 +211,7 @@ test.each([
   [{ channel: "cloud" }, "Finding your computer", "Checking the pairing code"],
   [{}, "Connecting this device", "Connecting"],
   [{ channel: "cloud", pairingVerificationZoda: "K7QF2M" }, "Check the code matches", "K7QF2M"],
-] as const)("a pairing with %j is all that shows", (pairing, title, heading) => {
+] as const)("a pairing with %j shows only its progress", (pairing, title, heading) => {
   const calls = openScreen({ busy: true, showCloudZoda: true, ...pairing });
   expect(screen.getByRole("heading").textContent).toBe(title);
   expect(screen.getByText(heading)).toBeDefined();

@@ -23,23 +23,23 @@ import { PairingScanView } from "./pairingScanView";
 export { PairingProgress } from "./pairingProgress";
 
 export interface NativeDeviceConnectScreenProps {
-  /** A pairing runs: its progress is all that shows. */
+  /** True while pairing; only the progress view is shown. */
   readonly busy: boolean;
   readonly channel: PairingChannel;
   readonly status: string | null;
   readonly pairingVerificationZoda: string | null;
   /** The pairing code as typed or scanned. */
   readonly cloudPairZoda: string;
-  /** The field for the pairing code shows. */
+  /** Show the pairing code field. */
   readonly showCloudZoda: boolean;
   readonly showBack: boolean;
   readonly error: string | null;
   readonly notice: string | null;
-  /** Ends the pairing that runs, else leaves the screen. */
+  /** Cancels the running pairing, or leaves the screen if there is none. */
   readonly onCancel: () => void;
-  /** Told before anything that may lead to a pairing. */
+  /** Called before every action that may start a pairing. */
   readonly onBeginPairing: () => void;
-  /** In place of opening the companion app directly. */
+  /** Called instead of opening the companion app directly. */
   readonly onOpenRunHere?: (() => Promise<void>) | undefined;
   readonly onChangeCloudZoda: (code: string) => void;
   readonly onCloud: () => void;
@@ -49,7 +49,7 @@ export interface NativeDeviceConnectScreenProps {
   readonly onWifi: () => void;
 }
 
-/** Every way to an account on the person's computer that can be started by hand, and Run here. */
+/** Offers the manual ways to pair with the user's computer, and Run here. */
 export function NativeDeviceConnectScreen(screen: NativeDeviceConnectScreenProps): ReactElement {
   return (
     <SetupPage testID="mobile-pairing-screen">

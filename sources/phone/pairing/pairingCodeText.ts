@@ -1,4 +1,4 @@
-/** The codes that a computer shows for pairing: without I, O, 0 and 1, which look like each other. */
+/** Pairing codes omit I, O, 0 and 1, which are easily confused. */
 const PAIRING_CODE = /^[A-HJ-NP-Z2-9]{10}$/i;
 const PAIRING_CODE_LENGTH = 10;
 
@@ -6,7 +6,7 @@ export function isPairingCode(text: string): boolean {
   return PAIRING_CODE.test(text);
 }
 
-/** What stays in the field of what was typed or pasted. */
+/** Normalizes typed or pasted text for the code field. */
 export function typedPairingCode(text: string): string {
   return text
     .toUpperCase()

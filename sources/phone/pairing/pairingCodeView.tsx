@@ -47,7 +47,7 @@ export function PairingCodeView({
           label=""
           accessibilityLabel="Pairing code"
           value={code}
-          // A length limit of the input itself would cut a pasted code before its blanks are taken out.
+          // No `maxLength`: it would truncate a pasted code before its spaces are removed.
           onChangeText={(text) => onChangeCode(typedPairingCode(text))}
           onSubmitEditing={redeem}
           placeholder="••••••"

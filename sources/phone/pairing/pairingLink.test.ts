@@ -21,10 +21,10 @@ beforeEach(() => {
   });
 });
 
-/** For what must not happen: by then it would have. */
+/** Waits until all pending promise callbacks have run; the mocks here use no timers or I/O. */
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-test("the link that starts the app waits for the setup screen, until it has paired the phone", async () => {
+test("the launch link is offered to the setup screen on every start, until it has paired the phone", async () => {
   vi.mocked(initialLink).mockResolvedValue(pairingLink("first"));
   for (const _start of ["first", "after a failure"]) {
     followPairingLinks();
@@ -35,7 +35,7 @@ test("the link that starts the app waits for the setup screen, until it has pair
   await settled();
   expect(consumePendingDevicePairing()).toBeNull();
 
-  // Whoever presses it once more means it.
+  // Opening the link again is deliberate, so it is accepted.
   send(pairingLink("first"));
   expect(consumePendingDevicePairing()).toBe(pairingLink("first"));
   vi.mocked(initialLink).mockResolvedValue(pairingLink("second"));
@@ -43,7 +43,7 @@ test("the link that starts the app waits for the setup screen, until it has pair
   await vi.waitFor(() => expect(consumePendingDevicePairing()).toBe(pairingLink("second")));
 });
 
-test("a later link is announced, and the one that started the app does not replace it", async () => {
+test("a later link notifies listeners and is not replaced by the launch link", async () => {
   vi.mocked(initialLink).mockResolvedValue(pairingLink("first"));
   const onArrival = vi.fn();
   const stop = onPendingPairingLink(onArrival);
@@ -56,7 +56,7 @@ test("a later link is announced, and the one that started the app does not repla
 });
 
 test.each(["zanvocode:///run-here", pairingLink(""), `${pairingLink("first")}&accessToken=stolen`])(
-  "%s is no pairing link",
+  "%s is not a pairing link",
   (link) => {
     followPairingLinks();
     send(link);

@@ -9,10 +9,10 @@ const USED_OFFER_ITEM = "zanvo.used-pairing-link";
 const store = openSecureStore("zanvo-pairing");
 const arrivals = createListeners();
 
-/** Tells the open setup screen that a pairing link waits for it. Returns the way to stop listening. */
+/** Notifies the listener when a pairing link is pending. Returns an unsubscribe function. */
 export const onPendingPairingLink: (listener: () => void) => () => void = arrivals.subscribe;
 
-/** Keeps the pairing links that start the app or reach it later, for as long as the app runs. */
+/** Captures the launch link and all later pairing links for the lifetime of the app. */
 export function followPairingLinks(): void {
   let isNewest = true;
   onLink((link) => {
@@ -21,7 +21,7 @@ export function followPairingLinks(): void {
   });
   readFirstLink().then(
     (link) => {
-      // The device may hand out the link that started the app after one that came later.
+      // The launch link may resolve after a newer link has arrived.
       if (link && isNewest) keep(link);
     },
     () => undefined,
@@ -29,8 +29,8 @@ export function followPairingLinks(): void {
 }
 
 /**
- * An app opened from the device's recent ones gets the link of its first start again, and so does a page
- * that is loaded anew. The offer in it may have served by then.
+ * The launch link, unless its offer was already used. An app reopened from the recent-apps list, or
+ * a reloaded page, receives its original launch link again.
  */
 async function readFirstLink(): Promise<string | null> {
   const link = await initialLink();
@@ -38,7 +38,7 @@ async function readFirstLink(): Promise<string | null> {
   return parseDevicePairingPayload(link ?? "")?.pairingId === usedId ? null : link;
 }
 
-/** Once it has paired the phone, an offer is asked about no more. */
+/** Marks an offer as used, so that the user is not asked about it again at the next start. */
 export function rememberUsedOffer(pairingId: string): void {
   store.set(USED_OFFER_ITEM, pairingId).catch(() => undefined);
 }

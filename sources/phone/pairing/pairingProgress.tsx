@@ -9,13 +9,13 @@ import { LinkButton } from "../accounts/setupPieces";
 import { StatusCard } from "../accounts/statusCard";
 import { ConnectionIllustration } from "./connectionIllustration";
 
-/** The way to the computer; none for a pairing link. */
+/** How the phone finds the computer; null for a pairing link. */
 export type PairingChannel = "wifi" | "cloud" | null;
 
 export interface PairingProgressProps {
   readonly channel: PairingChannel;
   readonly status: string | null;
-  /** What both devices show while the computer's approval is waited for. */
+  /** The code that both devices show while waiting for approval on the computer. */
   readonly verificationZoda: string | null;
   readonly onCancel: () => void;
 }
@@ -108,7 +108,7 @@ const styles = StyleSheet.create({
   code: {
     ...Typography.text(FONT_SIZES.display, "semiBold"),
     letterSpacing: 6,
-    // Each letter is followed by its space, the last one too.
+    // Cancels the letter spacing after the last character, to keep the code centred.
     marginRight: -6,
   },
   waiting: { flexDirection: "row", alignItems: "center", gap: SPACING.m },

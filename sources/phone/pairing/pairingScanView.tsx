@@ -12,7 +12,7 @@ import { ConnectCard } from "./connectCard";
 import { isPairingCode } from "./pairingCodeText";
 
 export interface PairingScanViewProps {
-  /** Called once, with the first pairing code that comes before the camera. */
+  /** Called once, with the first valid pairing code that is scanned. */
   readonly onCode: (code: string) => void;
   readonly onTypeCode: () => void;
   readonly onWifi: () => void;

@@ -7,10 +7,12 @@ import { targetCompanion } from "@zanvo/zoda/platform/targetCompanion";
 import { useState } from "react";
 import { openStoreListing } from "./companionStore";
 
-/** Run here as the connect screen offers it: it opens the companion app, or helps to install it. */
+/**
+ * State of the connect screen's Run here action, which opens the companion app or helps install it.
+ */
 export interface RunHereInstall {
   readonly isShown: boolean;
-  /** Where the companion that goes with this build comes from. */
+  /** Where to get the companion app that matches this build. */
   readonly source: CompanionInstallGuidance["kind"];
   readonly message: string | null;
   readonly open: () => Promise<void>;
@@ -51,7 +53,7 @@ export function useRunHereInstall(openCompanion: () => Promise<unknown>): RunHer
         }
         const { kind } = await readInstallGuidance();
         setSource(kind);
-        // Whoever sees the page for the first time reads there what to do.
+        // Show an error only on a retry; the first time, the page itself explains what to do.
         if (isShown) setMessage(STILL_MISSING_MESSAGES[kind]);
         setShown(true);
       } catch (error) {

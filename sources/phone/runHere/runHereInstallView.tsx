@@ -13,7 +13,7 @@ const INSTALL_LINES = {
   manual: "Install the matching service build, then return here to continue.",
 } as const;
 
-/** Says how to get the companion app that Run here needs. */
+/** Explains how to install the companion app that Run here needs. */
 export function RunHereInstallView({
   install,
 }: {

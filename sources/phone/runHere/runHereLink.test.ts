@@ -20,7 +20,7 @@ test.each([
   expect(isRunHereLink(link)).toBe(isRunHere);
 });
 
-/** The calls for an app that was started and then opened with these links, in this order. */
+/** Returns the handler calls for an app that is launched and then opened with these links. */
 async function follow(links: {
   readonly launch?: string | Error;
   readonly events?: readonly string[];
@@ -55,7 +55,7 @@ test("the app follows the link that started it, once", async () => {
   expect(await follow({ initial: RUN_HERE, stop: true })).toEqual([]);
 });
 
-test("a link that comes while the app runs can only ask for Run here, and is the newest", async () => {
+test("a link received while running can only start Run here, and overrides the launch link", async () => {
   expect(await follow({ events: [RUN_HERE, DEMO, RUN_HERE], initial: DEMO })).toEqual([
     "run here",
     "run here",

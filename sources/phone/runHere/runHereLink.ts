@@ -12,7 +12,7 @@ export function isRunHereLink(url: unknown): boolean {
   return typeof url === "string" && parseAppLink(url)?.pathname === "/run-here";
 }
 
-/** Hears the link that the app was started with and those that come later. Returns the way to stop. */
+/** Listens for the launch link and later links. Returns an unsubscribe function. */
 export function followStartupLinks({ onRunHere, onExploreDemo }: StartupLinkHandlers): () => void {
   let isOver = false;
 
@@ -25,7 +25,7 @@ export function followStartupLinks({ onRunHere, onExploreDemo }: StartupLinkHand
   }
 
   const stopListening = onLink((link) => {
-    // The device may still hand out the older link that started the app.
+    // Ignore the older launch link if it resolves after this one.
     isOver = true;
     if (isRunHereLink(link)) onRunHere();
   });
@@ -41,7 +41,7 @@ function readLaunchLink(): string | null {
   try {
     return launchLink();
   } catch {
-    // The device does not know it without waiting.
+    // The link is not available synchronously; `initialLink` will deliver it.
     return null;
   }
 }

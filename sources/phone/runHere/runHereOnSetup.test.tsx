@@ -51,7 +51,7 @@ function openScreen(onUnlocked: (profile: UnlockedAccountProfile) => void = () =
   return { screen, close: unmount };
 }
 
-/** The link comes, and the screen has done with it. */
+/** Delivers the Run here link and waits until the screen has handled it. */
 async function runHere({ screen }: ReturnType<typeof openScreen>): Promise<RunHereState> {
   act(rememberPendingRunHereIntent);
   expect(screen.read().busy).toBe(true);
@@ -61,13 +61,13 @@ async function runHere({ screen }: ReturnType<typeof openScreen>): Promise<RunHe
 
 const onPhone = onPhoneAccountTargetConfig();
 
-const targetAnswers = (status: number) =>
+const targetRespondsWith = (status: number) =>
   vi.stubGlobal("fetch", async () => new Response(null, { status }));
 
 beforeEach(() => {
   memorySecureItems.clear();
   consumePendingRunHereIntent();
-  targetAnswers(200);
+  targetRespondsWith(200);
 });
 
 afterEach(() => {
@@ -77,7 +77,7 @@ afterEach(() => {
   vault.lock();
 });
 
-describe("the way to the companion app", () => {
+describe("opening the companion app", () => {
   test.each([
     ["there is no module for it", null],
     ["it is not installed", { isInstalled: async () => "yes", open: async () => undefined }],
@@ -112,7 +112,7 @@ describe("the way to the companion app", () => {
     expect(screen.read()).toMatchObject({ createOnPhone: true, runHereIntent: null, busy: false });
   });
 
-  test("forgets what an earlier visit was for", async () => {
+  test("discards the intent of an earlier visit", async () => {
     setMemoryTargetCompanion({ isInstalled: async () => true, open: async () => undefined });
     const target = openScreen();
     await act(() => openRunHere(target.screen, "create-local-account"));
@@ -136,8 +136,8 @@ describe("the way to the companion app", () => {
   });
 });
 
-describe("the way back", () => {
-  test("opens the phone's one account", async () => {
+describe("returning from the companion app", () => {
+  test("unlocks the only on-phone account", async () => {
     const { profileId } = await storeAccount("ada", onPhone);
     await storeAccount("elsewhere");
     const onUnlocked = vi.fn();
@@ -150,7 +150,7 @@ describe("the way back", () => {
     expect(onUnlocked).toHaveBeenCalledExactlyOnceWith(vault.getUnlockedProfile());
   });
 
-  test("lets the person choose among several, the first being ready to open", async () => {
+  test("lets the user choose among several accounts, with the first ready to unlock", async () => {
     await storeAccount("ada", onPhone);
     await storeAccount("grace", onPhone);
     const state = await runHere(openScreen());
@@ -171,8 +171,8 @@ describe("the way back", () => {
     });
   });
 
-  test("says that the target does not run", async () => {
-    targetAnswers(503);
+  test("reports that the target is not running", async () => {
+    targetRespondsWith(503);
     const target = openScreen();
     expect(await runHere(target)).toMatchObject({ mode: "connect", errorMessage: NOT_RUNNING });
     const { profileId } = await storeAccount("ada", onPhone);
@@ -184,9 +184,9 @@ describe("the way back", () => {
     });
   });
 
-  test("says so for a new account once the target has had its time", async () => {
+  test("reports that for a new account only after the readiness timeout", async () => {
     vi.useFakeTimers();
-    targetAnswers(503);
+    targetRespondsWith(503);
     const { screen } = openScreen();
     preparePendingRunHereIntent("create-local-account");
     act(rememberPendingRunHereIntent);
@@ -201,7 +201,7 @@ describe("the way back", () => {
     });
   });
 
-  test("starts anew with a newer link, also one for the same thing", async () => {
+  test("restarts the check for a newer link, even with the same intent", async () => {
     await storeAccount("ada", onPhone);
     const signals: (AbortSignal | null | undefined)[] = [];
     vi.stubGlobal("fetch", async (_address: string, init?: RequestInit) => {

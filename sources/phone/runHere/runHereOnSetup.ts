@@ -1,3 +1,6 @@
+// The setup screen's Run here flow: open the companion app, then unlock or create an account on the
+// phone's own target.
+
 import {
   completeRunHereReadiness,
   isOnPhoneTargetProfile,
@@ -23,10 +26,10 @@ import { targetCompanion } from "@zanvo/zoda/platform/targetCompanion";
 import { useEffect } from "react";
 import { lockAgain } from "../accounts/lockAgain";
 
-/** What Run here reads and changes of the phone's setup screen. */
+/** The part of the setup screen's state that Run here uses. */
 export interface RunHereState {
   readonly mode: "choose" | "welcome" | "create" | "recover" | "connect";
-  /** Null until they have been read. */
+  /** Null until loaded. */
   readonly profiles: readonly AccountProfileHeader[] | null;
   readonly selectedProfile: AccountProfileHeader | null;
   readonly pin: string;
@@ -37,15 +40,18 @@ export interface RunHereState {
   readonly createOnPhone: boolean;
   /** The intent that is being carried out. */
   readonly runHereIntent: PendingRunHereIntentKind | null;
-  /** Counts the intents that came while the screen was open. */
+  /** Incremented for each intent received while the screen is open. */
   readonly intentGeneration: number;
-  /** The profile of the phone's target that may open, as the target has just answered. */
+  /** The on-phone profile that may be unlocked, because its target has just responded. */
   readonly runHereReadyProfileId: string | null;
-  /** A new account is being made or shows its key, for the only time: links wait until that is over. */
+  /**
+   * True while an account is being created or shows its one-time key. Incoming links wait
+   * meanwhile.
+   */
   readonly isRecoveryKeyPending: boolean;
 }
 
-/** The screen as its operations see it: they go on between two drawings, so they read it anew. */
+/** A handle for async operations, which outlive a render and so must read the latest state. */
 export interface RunHereScreen {
   read(): RunHereState;
   change(patch: Partial<RunHereState>): void;
@@ -60,7 +66,7 @@ interface Attempt {
   change(patch: Partial<RunHereState>): void;
 }
 
-/** Such a profile opens only by way of the companion app, which starts its server. */
+/** Whether the companion app must be opened first, to start this profile's server. */
 export function needsRunHere(
   { runHereReadyProfileId }: Pick<RunHereState, "runHereReadyProfileId">,
   profile: AccountProfileHeader,
@@ -68,7 +74,7 @@ export function needsRunHere(
   return isOnPhoneTargetProfile(profile) && profile.profileId !== runHereReadyProfileId;
 }
 
-/** Sends the person to the companion app, which comes back with the Run here link. */
+/** Opens the companion app, which returns to this app with the Run here link. */
 export async function openRunHere(
   screen: RunHereScreen,
   kind: PendingRunHereIntentKind = "open-local-profile",
@@ -78,7 +84,7 @@ export async function openRunHere(
   try {
     const companion = targetCompanion();
     if (companion && (await companion.isInstalled()) === true) {
-      // What an earlier visit was for, from which the person came back without the link, is over.
+      // Discard the intent of an earlier visit from which the user returned without the link.
       consumePendingRunHereIntent();
       if (createsAccount) preparePendingRunHereIntent(kind);
       await companion.open();
@@ -112,8 +118,7 @@ export function clearRunHereIntent(screen: RunHereScreen): void {
 }
 
 /**
- * Carries out the Run here intents that reach the open screen. Another `onUnlocked` starts the running
- * check anew.
+ * Handles Run here intents while the screen is open. A new `onUnlocked` restarts the running check.
  */
 export function useRunHereOnSetup(
   screen: RunHereScreen,
@@ -136,12 +141,12 @@ function listenForRunHereIntents(screen: RunHereScreen): () => void {
     if (!runHereIntent) return;
     screen.change({ runHereIntent, intentGeneration: screen.read().intentGeneration + 1 });
   };
-  // One may have come since the screen was first drawn.
+  // An intent may have arrived between the first render and this effect.
   takeIntent();
   return onPendingRunHereIntent(takeIntent);
 }
 
-/** Returns the way to cancel the check. */
+/** Starts the check and returns a function that cancels it. */
 function runHereIntentEffect(
   screen: RunHereScreen,
   { runHereIntent, intentGeneration }: Pick<RunHereState, "runHereIntent" | "intentGeneration">,
@@ -149,7 +154,7 @@ function runHereIntentEffect(
 ): () => void {
   const cancellation = new AbortController();
   const { signal } = cancellation;
-  // A newer intent counts from the moment it comes, not from the next drawing on.
+  // Read the store directly, so that a newer intent takes effect before the next render.
   const isCurrent = (): boolean =>
     !signal.aborted && screen.read().intentGeneration === intentGeneration;
   const attempt: Attempt = {

@@ -6,11 +6,11 @@ import type { ReactElement } from "react";
 import { Animated, Easing, StyleSheet, View } from "react-native";
 
 const PASS_MS = 1250;
-/** From before the track to behind it. */
+/** The bar's offsets, from left of the track to right of it. */
 const PASS = [-110, 205];
 const slowAtBothEnds = Easing.inOut(Easing.cubic);
 
-/** Says that something goes on, and not how far it is. */
+/** An indeterminate progress bar. */
 export function BootstrapProgressBar(): ReactElement {
   const { accent, fill } = useZodaTheme();
   const time = useCycle(PASS_MS, useReducedMotionPreference(), slowAtBothEnds);

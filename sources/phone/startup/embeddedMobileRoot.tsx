@@ -13,7 +13,7 @@ export function EmbeddedMobileRoot(): ReactElement {
   );
 }
 
-/** Gestures, safe areas and the keyboard, which every screen of the phone needs around it. */
+/** The gesture, safe area and keyboard providers that every phone screen needs. */
 export function PhoneProviders({ children }: { readonly children: ReactNode }): ReactElement {
   const [backgroundColor] = useState(() => ZODA_THEME.background);
   return (

@@ -1,3 +1,5 @@
+// Runs one mobile UI update for an account or the demo, and turns failures into user-facing errors.
+
 import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { nativeAccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
 import type { MobileUiDownloadHandle } from "@zanvo/zoda/mobileUi/mobileUiDownload";
@@ -14,10 +16,10 @@ export interface MobileUiAttempt {
   readonly confirmDownload: boolean;
 }
 
-/** "reloading": the app starts anew. "cancelled": the person did not want the download. */
+/** "reloading": the app is restarting. "cancelled": the user declined the download. */
 export type MobileUiAttemptResult = "reloading" | "cancelled";
 
-/** What came of it in place of a new UI. */
+/** Error messages by update result. */
 type Failures = Readonly<Record<string, string>>;
 
 const PROFILE_FAILURES: Failures = {
@@ -31,7 +33,7 @@ const DEMO_FAILURES: Failures = {
     "This installation cannot load published mobile UI updates. Install the current Play Store version.",
 };
 
-/** Opens the account's mobile UI, or fails with a sentence for the person. */
+/** Opens the account's mobile UI, or rejects with a user-facing message. */
 export function openMobileUiOf(
   profile: UnlockedAccountProfile,
   attempt: MobileUiAttempt,

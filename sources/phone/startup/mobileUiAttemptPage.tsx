@@ -15,10 +15,10 @@ import { BootstrapProgressBar } from "./bootstrapProgressBar";
 import type { MobileUiBootstrap } from "./mobileUiBootstrap";
 import { StartupPageFooter } from "./startupFooter";
 
-/** A failure text that is no longer than this and shows already has no details to offer. */
+/** An error this short that is already shown verbatim gets no "Technical details" section. */
 const SHORT_ERROR_LENGTH = 60;
 
-/** What the phone shows while it opens the mobile UI, or could not. */
+/** The page shown while the mobile UI opens, or after it failed to. */
 export function MobileUiAttemptPage({
   bootstrap,
 }: {

@@ -11,23 +11,23 @@ import { followStartupLinks } from "../runHere/runHereLink";
 import { openDemo, openMobileUiOf } from "./mobileUiAttempt";
 
 export interface MobileUiBootstrap {
-  /** Nobody has opened an account yet, and no demo is wanted. */
+  /** True if no account is unlocked and the demo was not requested. */
   readonly needsAccount: boolean;
-  /** The person has left an account, so none may open by itself. */
+  /** True after the user has left an account, so that none unlocks automatically. */
   readonly requireExplicitAccountSelection: boolean;
   readonly status: string;
-  /** The failure as it came. */
+  /** The raw error message. */
   readonly error: string | null;
   readonly isDownloadOffered: boolean;
   readonly download: MobileUiDownload;
-  /** Stays the same function. */
+  /** Stable across renders. */
   readonly openProfile: (profile: UnlockedAccountProfile) => void;
   readonly retry: () => void;
   readonly confirmDownload: () => void;
   readonly backToAccounts: () => void;
 }
 
-/** Brings the person from an open account, or from the link to the demo, to the mobile UI. */
+/** Loads the mobile UI once an account is unlocked or the demo link is opened. */
 export function useMobileUiBootstrap(): MobileUiBootstrap {
   const [profile, setProfile] = useState<UnlockedAccountProfile | null>(null);
   const [launchMode, setLaunchMode] = useState<"demo" | "run-here" | null>(null);
@@ -82,8 +82,8 @@ export function useMobileUiBootstrap(): MobileUiBootstrap {
     });
   }, [profile]);
 
-  // Before the screen is drawn, which else shows the last attempt's failure for a moment.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every retry is an attempt of its own
+  // A layout effect, so that the previous attempt's error does not flash before it is cleared.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each retry must start a new attempt
   useLayoutEffect(() => {
     const isDemo = launchMode === "demo";
     if (!profile && !isDemo) return undefined;

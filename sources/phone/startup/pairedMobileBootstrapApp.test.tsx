@@ -45,7 +45,7 @@ afterEach(() => {
   vault.lock();
 });
 
-/** The attempt with this number, once it has begun. */
+/** Waits for the nth attempt to start and returns it. */
 async function attempt(number: number): Promise<Attempt> {
   await waitFor(() => expect(attempts).toHaveLength(number));
   return attempts[number - 1] as Attempt;
@@ -87,7 +87,7 @@ describe("an attempt that brings no new UI", () => {
     ["unsupported", /^This installation cannot load the selected mobile app update\./],
     ["unavailable", /^Your computer has no phone app to give this phone\./],
     ["current", /^No newer compatible mobile app was available\./],
-  ] as const)("says why when it ends %j", async (result, message) => {
+  ] as const)("explains the result %j", async (result, message) => {
     await (await openAccount()).end(result);
     expect(screen.getByRole("alert").textContent).toMatch(message);
   });
@@ -106,7 +106,7 @@ describe("an attempt that brings no new UI", () => {
     expect(screen.getAllByText((failure as Error).message).length).toBeGreaterThan(0);
   });
 
-  test("leaves the way back to the accounts, where none opens by itself", async () => {
+  test("can go back to the accounts, where none unlocks automatically", async () => {
     const { end, signal, onStatus } = await openAccount();
     await end("unavailable");
     await press("Back to accounts");
@@ -121,7 +121,7 @@ describe("an attempt that brings no new UI", () => {
   });
 });
 
-test("the device can send the person back to the accounts", async () => {
+test("a native clear command returns the user to the accounts", async () => {
   const { signal } = await openAccount();
   sendAcceptanceCommand({
     action: "clear",
@@ -135,7 +135,7 @@ test("the device can send the person back to the accounts", async () => {
   expect(vault.getUnlockedProfile()).toBeNull();
 });
 
-test("what a replaced attempt still brings is dropped", async () => {
+test("late results of a replaced attempt are ignored", async () => {
   const first = await openAccount();
   act(() => {
     globalThis.location.hash = `link=${encodeURIComponent("zanvocode:///run-here")}`;

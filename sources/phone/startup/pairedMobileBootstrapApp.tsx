@@ -4,7 +4,9 @@ import { NativeAuthV3SetupScreen } from "../accounts/nativeAuthV3SetupScreen";
 import { MobileUiAttemptPage } from "./mobileUiAttemptPage";
 import { useMobileUiBootstrap } from "./mobileUiBootstrap";
 
-/** The app as it is installed: it opens an account and fetches the UI in which the person then works. */
+/**
+ * The app embedded in the installed package: it unlocks an account, then loads the full mobile UI.
+ */
 export function PairedMobileBootstrapApp(): ReactElement {
   useActiveZodaPalette();
   const bootstrap = useMobileUiBootstrap();

@@ -6,7 +6,7 @@ import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
 
-/** The line at the lower edge of a start-up page, clear of the device's own bar. */
+/** The footer at the bottom of a start-up page, above the system navigation bar. */
 export function StartupPageFooter(): ReactElement {
   const { bottom } = useWindowInsets();
   return (

@@ -4,7 +4,7 @@ import {
   nativeAccountProfileVault,
 } from "@zanvo/zoda/authV3/vault/profileVault";
 
-/** Stores an account on the tests' phone and leaves it locked. */
+/** Stores an account in the test vault and leaves it locked. */
 export async function storeAccount(
   accountId: string,
   change: Partial<NewAccountProfile> = {},
