@@ -50,7 +50,7 @@ test.each([
   expect(installedAppVersion()).toBe(isVersion ? text : "unknown");
 });
 
-test("the start-up screens name a downloaded UI of another release", () => {
+test("the start-up label adds the downloaded UI's version if it differs from the app's", () => {
   runUi("2.0.0");
   expect(startupVersionLabel()).toBe("2.0.0");
   runUi("2.0.0", "2.1.0");
@@ -61,7 +61,7 @@ test("the start-up screens name a downloaded UI of another release", () => {
   expect(startupVersionLabel()).toBe("unknown · UI 2.1.0");
 });
 
-test("a browser has no installed app: its version is the release's", () => {
+test("a browser reports the release version, as it has no installed app", () => {
   runUi("2.0.0");
   appConfig.product = { productReleaseVersion: "2.1.0" };
   vi.mocked(clientTarget).mockReturnValueOnce("browser");
@@ -69,15 +69,15 @@ test("a browser has no installed app: its version is the release's", () => {
 });
 
 describe("the version label", () => {
-  const answerWith = (answer: () => Response) => {
-    const request = vi.fn(async (_address: string) => answer());
+  const respondWith = (respond: () => Response) => {
+    const request = vi.fn(async (_address: string) => respond());
     vi.stubGlobal("fetch", request);
     return request;
   };
   const label = (options?: Parameters<typeof useAppVersionLabel>[0]) =>
     renderHook(useAppVersionLabel, { initialProps: options }).result;
 
-  test("prefers the version that it is given", () => {
+  test("prefers an explicitly passed version", () => {
     runUi("2.0.0");
     expect(label({ version: " 1.0.0 " }).current).toBe("v1.0.0");
     expect(label({ version: " unknown " }).current).toBe("v2.0.0");
@@ -93,16 +93,16 @@ describe("the version label", () => {
       ["Development build", () => Response.json({ packaged: false, currentVersion: "3.4.5" })],
       ["Version unavailable", () => new Response("{}", { status: 500 })],
       ["Version unavailable", () => new Response("<html>")],
-    ])("is %j by what the local server says", async (text, answer) => {
-      const request = answerWith(answer);
+    ])("is %j according to the local server", async (text, respond) => {
+      const request = respondWith(respond);
       const shown = label({ desktopServerUrl: `${LOCAL}/` });
       expect(shown.current).toBe("Checking version…");
       await waitFor(() => expect(shown.current).toBe(text));
       expect(request.mock.lastCall?.[0]).toBe(`${LOCAL}/v1/desktop/update-status`);
     });
 
-    test("asks no server elsewhere, and forgets the version that a failed one had", async () => {
-      const request = answerWith(() => Response.json({ packaged: true, currentVersion: "3.4.5" }));
+    test("never queries a remote server, and forgets the version after a failed request", async () => {
+      const request = respondWith(() => Response.json({ packaged: true, currentVersion: "3.4.5" }));
       const remote = label({ desktopServerUrl: "https://zanvo.example" });
       await waitFor(() => expect(remote.current).toBe("Version unavailable"));
       expect(request).not.toHaveBeenCalled();

@@ -8,7 +8,7 @@ import { clientTarget, hasDesktopShell } from "@zanvo/zoda/platform/target";
 import { updateEngine } from "@zanvo/zoda/platform/updates/updateEngine";
 import { useEffect, useState } from "react";
 
-/** What the local desktop server says of its own release. */
+/** The local desktop server's report on its own release. */
 export interface DesktopUpdateStatus {
   /** False in a development run. */
   readonly packaged?: unknown;
@@ -29,7 +29,7 @@ export function installedAppVersion(): string {
   return validVersion(appConfig.nativeVersion) ?? UNKNOWN;
 }
 
-/** The version of the UI that runs, which on a phone may be newer than the installed app. */
+/** The version of the running UI, which on a phone may be newer than the installed app. */
 export function readMobileReleaseVersion(): string | null {
   const isPartOfApp = clientTarget() === "phone" && updateEngine.isEmbeddedLaunch;
   return validVersion(
@@ -60,7 +60,7 @@ export function appPlatform(): AppPlatform {
   const { userAgent = "", platform = "" } = globalThis.navigator ?? {};
   const text = `${userAgent} ${platform}`.toLowerCase();
   if (!text.trim()) return UNKNOWN;
-  // Android names Linux as well, and "darwin" holds "win".
+  // Order matters: Android's user agent also says "linux", and "darwin" contains "win".
   if (text.includes("android")) return "android";
   if (/iphone|ipad|ipod|ios/.test(text)) return "ios";
   if (/(?<!dar)win/.test(text)) return "windows";
@@ -77,7 +77,7 @@ export function isLoopbackServerUrl(serverUrl: string): boolean {
   );
 }
 
-/** Null when the server refuses the answer. Remembers the version of an installed local release. */
+/** Resolves to null on an error status. Caches the version if it is a packaged local release. */
 export async function loadDesktopVersionStatus(
   serverUrl: string,
 ): Promise<DesktopUpdateStatus | null> {
@@ -112,7 +112,7 @@ export async function loadDesktopVersionInfo(): Promise<{
   return { serverUrl: address, status: await loadDesktopVersionStatus(address) };
 }
 
-/** The version as screens show it. In the desktop shell the local server knows it. */
+/** The version label for screens. In the desktop shell it is fetched from the local server. */
 export function useAppVersionLabel({
   version,
   desktopServerUrl,

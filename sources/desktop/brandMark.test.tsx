@@ -42,7 +42,7 @@ test("a tint replaces the colours of a mark, and never those of its core", () =>
   expect(new Set(attributes(container, "path", "stroke-width"))).toEqual(new Set(["12"]));
 });
 
-test("a screen's brand is the nearest one above it", () => {
+test("a screen takes its brand from the nearest provider", () => {
   const { container } = render(
     <>
       <CurrentBrand />

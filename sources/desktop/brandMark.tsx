@@ -11,7 +11,7 @@ import {
 import Svg, { Circle, Defs, LinearGradient, Path, Stop } from "react-native-svg";
 import { type AppBrand, type ProductMarkStroke, productMarks } from "./productMarks";
 
-/** The part of the canvas that a mark shows: the marks are centred in it. */
+/** The visible part of the canvas, on which the marks are centred. */
 const VIEW_BOX = "252 233 520 520";
 
 const CORE_COLOR = "#F5FBFF";
@@ -26,10 +26,10 @@ const hiddenFromAccessibility = isNativeBuild
     } as const)
   : ({ "aria-hidden": true } as const);
 
-/** The library's types for the browser leave out that definitions have children. */
+/** The web typings of react-native-svg omit the children of `Defs`. */
 const Definitions = Defs as ComponentType<PropsWithChildren>;
 
-/** The brand of the screens below it. */
+/** Provides the brand to descendant screens. */
 export const AppBrandContext = createContext<AppBrand>("zoda");
 
 export function useAppBrand(): AppBrand {
@@ -45,7 +45,7 @@ export interface AppBrandMarkProps
    * lie in front of it.
    */
   readonly layer?: "mark" | "core" | "aura";
-  /** One colour in place of the mark's own. The core keeps its light colour. */
+  /** Replaces the mark's colours with a single one. The core layer keeps its light colour. */
   readonly tint?: string;
 }
 
@@ -56,7 +56,7 @@ export function AppBrandMark({
   tint,
   ...surface
 }: AppBrandMarkProps): ReactNode {
-  // Gradients are found by name across the whole page, and some characters of an id end the name.
+  // Gradient ids are global to the page, and `useId` returns characters that break `url(#…)`.
   const gradientPrefix = `zanvo-${useId().replace(/[^A-Za-z0-9_-]/g, "")}`;
   const { strokes, circles = [], width } = productMarks[app];
   const paint = layer === "core" ? CORE_COLOR : tint;

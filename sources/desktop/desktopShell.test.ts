@@ -10,7 +10,7 @@ const refuse = (): never => {
   throw new Error("refused");
 };
 
-test("commands reach the shell under its names, with its arguments", async () => {
+test("commands reach the shell with the expected names and arguments", async () => {
   const request = { url: "https://cell.example/v3", method: "GET" } as never;
   const binding = { serverUrl: "https://s", serverIdentity: "i", accountId: "a" };
   const file = { path: "a.ts", workspaceRoot: "/w" };
@@ -82,7 +82,7 @@ test("commands reach the shell under its names, with its arguments", async () =>
   expect(shell.commands).toEqual(calls.map(([, command, argument = {}]) => [command, argument]));
 });
 
-test("outside the shell the calls that need none answer, and the others fail", async () => {
+test("outside the shell, calls with a fallback return it and the others reject", async () => {
   expect(bridge.isDesktopShell()).toBe(false);
   expect(await bridge.getZanvoNativePlatform()).toBe("browser");
   expect(await bridge.zanvoNativeConfiguredLocalCellIdentity()).toBeNull();
@@ -101,14 +101,14 @@ test("outside the shell the calls that need none answer, and the others fail", a
   await expect(surfaces.zanvoNativeSubscribeLipCommands(() => undefined)).rejects.toThrow();
 });
 
-test("answers that the shell gives in another form, or not at all, count as none", async () => {
+test("malformed or failed shell responses fall back to the default", async () => {
   const cell = { apiOrigin: "https://cell", hostInstanceId: "h1" };
   const { answers } = installTestShell();
-  const ask = async (answer: unknown) => {
-    answers.get_host_platform = answer;
-    answers.get_configured_local_cell_identity = answer;
-    answers.get_bundled_backend_start = answer;
-    answers.attachment_save_available = answer;
+  const readWith = async (result: unknown) => {
+    answers.get_host_platform = result;
+    answers.get_configured_local_cell_identity = result;
+    answers.get_bundled_backend_start = result;
+    answers.attachment_save_available = result;
     return [
       await bridge.getZanvoNativePlatform(),
       await bridge.zanvoNativeConfiguredLocalCellIdentity(),
@@ -116,22 +116,22 @@ test("answers that the shell gives in another form, or not at all, count as none
       await bridge.zanvoNativeCanSaveAttachment(),
     ];
   };
-  expect(await ask("macos")).toEqual(["macos", null, false, false]);
-  expect(await ask("starting")).toEqual(["unknown", null, true, false]);
-  expect(await ask(true)).toEqual(["unknown", null, false, true]);
-  expect(await ask({ ...cell, port: 1 })).toEqual(["unknown", cell, false, false]);
-  expect(await ask({ ...cell, hostInstanceId: 1 })).toEqual(["unknown", null, false, false]);
-  expect(await ask(refuse)).toEqual(["unknown", null, false, false]);
+  expect(await readWith("macos")).toEqual(["macos", null, false, false]);
+  expect(await readWith("starting")).toEqual(["unknown", null, true, false]);
+  expect(await readWith(true)).toEqual(["unknown", null, false, true]);
+  expect(await readWith({ ...cell, port: 1 })).toEqual(["unknown", cell, false, false]);
+  expect(await readWith({ ...cell, hostInstanceId: 1 })).toEqual(["unknown", null, false, false]);
+  expect(await readWith(refuse)).toEqual(["unknown", null, false, false]);
 });
 
-test("the main window is known by its label", async () => {
+test("the main window is identified by its label", async () => {
   installTestShell({}, "main");
   expect(await bridge.zanvoNativeIsMainWindow()).toBe(true);
   installTestShell({}, "manager");
   expect(await bridge.zanvoNativeIsMainWindow()).toBe(false);
 });
 
-test("an attachment is saved while it is wanted and not too large", async () => {
+test("an attachment is saved only if it is still wanted and not too large", async () => {
   const save = bridge.zanvoNativeSaveAttachment;
   await expect(save("a.txt", new Uint8Array(2))).rejects.toThrow(
     "Native artifact saving is unavailable in this host.",
@@ -155,7 +155,7 @@ test("an attachment is saved while it is wanted and not too large", async () => 
   expect(shell.commands).toHaveLength(2);
 });
 
-test("recorder entries are taken once each, also one from before the subscription", async () => {
+test("each recorder entry is taken once, including one from before the subscription", async () => {
   let waiting = true;
   const shell = installTestShell({
     recording_start_take: () => {
@@ -189,17 +189,17 @@ test("recorder entries are taken once each, also one from before the subscriptio
   expect(shell.listeners()).toBe(0);
 });
 
-test("events of another form than their own are dropped", async () => {
+test("events with a malformed payload are dropped", async () => {
   const shell = installTestShell();
-  const heard: unknown[] = [];
-  const hear = (value: unknown) => heard.push(value);
-  await surfaces.zanvoNativeSubscribeLiveSessionOpen(hear);
-  await surfaces.zanvoNativeSubscribeLiveSessionSummaries(hear);
-  await surfaces.zanvoNativeSubscribeLipTakeoverSessions(hear);
+  const payloads: unknown[] = [];
+  const listener = (value: unknown) => payloads.push(value);
+  await surfaces.zanvoNativeSubscribeLiveSessionOpen(listener);
+  await surfaces.zanvoNativeSubscribeLiveSessionSummaries(listener);
+  await surfaces.zanvoNativeSubscribeLipTakeoverSessions(listener);
   for (const payload of ["  ", " s1 ", ["summary"], { sessionId: "s2" }, null]) {
     shell.send("live-session-open", payload);
     shell.send("live-session-summaries", payload);
     shell.send("lip:takeover-session", payload);
   }
-  expect(heard).toEqual([" s1 ", ["summary"], "s2"]);
+  expect(payloads).toEqual([" s1 ", ["summary"], "s2"]);
 });

@@ -6,8 +6,8 @@ import * as v from "valibot";
 import { isProductAvailable } from "./productPolicy";
 
 /**
- * The commands of the desktop shell around this client. A command whose answer is `unknown` hands it
- * back as the shell gave it. Outside the shell a command fails, unless it says otherwise.
+ * Wrappers for the desktop shell's commands. Results typed `unknown` are passed through
+ * unvalidated. Outside the shell a command rejects, unless its comment says otherwise.
  */
 
 export {
@@ -23,15 +23,15 @@ export type ZanvoNativePlatform = (typeof SHELL_PLATFORMS)[number] | "browser" |
 /** "browser" outside the shell. */
 export async function getZanvoNativePlatform(): Promise<ZanvoNativePlatform> {
   if (!hasDesktopShell()) return "browser";
-  const answer = await answerIfAny("get_host_platform");
-  return SHELL_PLATFORMS.find((platform) => platform === answer) ?? "unknown";
+  const result = await tryInvokeShell("get_host_platform");
+  return SHELL_PLATFORMS.find((platform) => platform === result) ?? "unknown";
 }
 
 export function supportsSandboxedWebExtensionPlatform(platform: ZanvoNativePlatform): boolean {
   return platform === "browser" || platform === "windows" || platform === "macos";
 }
 
-/** The shell draws no title bar that could show the notice. */
+/** A no-op: the shell has no title bar that could show the notice. */
 export function notifyEmbeddedTitlebar(_notice: unknown): void {}
 
 // Account and local cell
@@ -41,19 +41,19 @@ const configuredLocalCellIdentity = v.object({ apiOrigin: v.string(), hostInstan
 /** The local cell that the desktop app is configured to serve. */
 export type ConfiguredLocalCellIdentity = v.InferOutput<typeof configuredLocalCellIdentity>;
 
-/** Null outside the shell and when the shell names no cell. */
+/** Null outside the shell, or if the shell reports no cell. */
 export async function zanvoNativeConfiguredLocalCellIdentity(): Promise<ConfiguredLocalCellIdentity | null> {
   if (!hasDesktopShell()) return null;
-  const answer = v.safeParse(
+  const result = v.safeParse(
     configuredLocalCellIdentity,
-    await answerIfAny("get_configured_local_cell_identity"),
+    await tryInvokeShell("get_configured_local_cell_identity"),
   );
-  return answer.success ? answer.output : null;
+  return result.success ? result.output : null;
 }
 
 /** False outside the shell. */
 export async function zanvoNativeBundledBackendStarting(): Promise<boolean> {
-  return hasDesktopShell() && (await answerIfAny("get_bundled_backend_start")) === "starting";
+  return hasDesktopShell() && (await tryInvokeShell("get_bundled_backend_start")) === "starting";
 }
 
 export interface NativeAccountHttpTransport {
@@ -95,7 +95,7 @@ export async function zanvoNativeBindDesktopAccount(binding: DesktopAccountBindi
   await invokeShell("bind_desktop_account", { ...binding });
 }
 
-/** The install receipts that the shell holds and has not seen consumed. The caller validates them. */
+/** The install receipts that the shell still considers pending. The caller validates them. */
 export function zanvoNativeListPendingProductInstallReceiptIds(): Promise<unknown> {
   return invokeShell("list_pending_product_install_receipt_ids");
 }
@@ -154,7 +154,7 @@ export interface ManagerNavigationTarget {
   readonly accountId: string;
   readonly serverUrl: string;
   readonly destination: { readonly section: "system" | "access"; readonly view?: string };
-  /** Whatever else the sender put into the target travels with it. */
+  /** Any other fields from the sender are passed along unchanged. */
   readonly [field: string]: unknown;
 }
 
@@ -188,10 +188,10 @@ export async function zanvoNativeRevealWorkspaceFile(
 
 /** False outside the shell. */
 export async function zanvoNativeCanSaveAttachment(): Promise<boolean> {
-  return hasDesktopShell() && (await answerIfAny("attachment_save_available")) === true;
+  return hasDesktopShell() && (await tryInvokeShell("attachment_save_available")) === true;
 }
 
-/** False when the caller no longer wants the file by the time the shell could take it. */
+/** Resolves to false, without saving, if `stillWanted` turns false before the shell is called. */
 export async function zanvoNativeSaveAttachment(
   fileName: string,
   bytes: Uint8Array,
@@ -211,7 +211,7 @@ export async function zanvoNativeSaveAttachment(
   return shell.invoke("save_attachment_file", { fileName, contentBase64, imageEditorDestination });
 }
 
-async function answerIfAny(command: string): Promise<unknown> {
+async function tryInvokeShell(command: string): Promise<unknown> {
   try {
     return await invokeShell(command);
   } catch {

@@ -57,8 +57,8 @@ const artifacts: readonly ProductArtifact[] = [
 ];
 
 /**
- * What the desktop product is made of. The client reads `availability`; the rest is there for the
- * product's installation and launch.
+ * Describes the desktop product. The client reads only `availability`; the rest serves the
+ * installer and launcher.
  */
 export const PRODUCT_MANIFEST = {
   id: "zanvo-code",

@@ -1,7 +1,7 @@
 export type AppBrand =
   "zoda" | "develop" | "flow" | "shift" | "studio" | "line" | "marketplace" | "qa";
 
-/** A stroke of a mark, in units of the canvas. Its end points are also the axis of its gradient. */
+/** A stroke of a mark, in canvas units. Its end points are also the axis of its gradient. */
 export interface ProductMarkStroke {
   readonly x1: number;
   readonly y1: number;
@@ -10,7 +10,7 @@ export interface ProductMarkStroke {
   readonly colors: readonly string[];
   /** Where on the axis each colour lies, from 0 to 1. Evenly spread when left out. */
   readonly offsets?: readonly number[];
-  /** The path that the stroke follows in place of the straight line. */
+  /** An SVG path to follow instead of the straight line. */
   readonly d?: string;
 }
 
@@ -23,7 +23,7 @@ export interface ProductMarkCircle {
 
 export interface ProductMark {
   readonly name: string;
-  /** Matches the app paths of the product. Empty where no path selects it. */
+  /** A regular expression for the product's app paths. Empty if no path selects the product. */
   readonly route: string;
   /** Width of the strokes. */
   readonly width: number;
@@ -157,7 +157,7 @@ export const productMarks: Readonly<Record<AppBrand, ProductMark>> = {
   },
 };
 
-/** The brand of the product that owns the path, "zoda" where no other does. */
+/** The brand of the product that owns the path; "zoda" by default. */
 export function appBrandForPath(path: string): AppBrand {
   const brands = Object.keys(productMarks) as AppBrand[];
   const owns = ({ route }: ProductMark) => route !== "" && new RegExp(route).test(path);

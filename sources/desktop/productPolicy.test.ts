@@ -12,7 +12,7 @@ afterEach(() => {
   vi.resetModules();
 });
 
-/** The policy as a build with these settings has it. */
+/** Imports the policy module afresh under these build settings. */
 async function policyOf(profile: string, runAsPhone: boolean) {
   vi.resetModules();
   vi.stubEnv("EXPO_PUBLIC_ZANVO_PRODUCT_PROFILE", profile);
@@ -81,7 +81,7 @@ test("a route belongs to one product", () => {
   expect(isCanonicalRouteProductAvailable({ type: "session" }, ["zoda"])).toBe(true);
 });
 
-test("the workflow designer's own paths are kept back", () => {
+test("the workflow designer's own paths are withheld", () => {
   const { products: stable } = resolveProductAvailability("stable");
   const { products: release } = resolveProductAvailability("release");
   expect(isProductPathAvailable("/workflow-creator//?tab=a", stable)).toBe(false);

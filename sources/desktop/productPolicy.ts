@@ -1,3 +1,5 @@
+// Decides which products this build and host offer, and which routes are therefore available.
+
 import { lookUp, ownValue } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
@@ -9,7 +11,7 @@ export type { ProductAvailability, ProductProfile };
 /** "lines" is a view of Intelligence and follows its flag; "marketplace" is never available. */
 export type ShellProduct = keyof ProductAvailability | "lines" | "marketplace";
 
-/** What the policy reads of a canonical route. */
+/** The fields of a canonical route that the policy needs. */
 export interface ProductRoute {
   readonly type: string;
   readonly section?: string | null;
@@ -59,10 +61,10 @@ export function isProductAvailable(product: ShellProduct): boolean {
   return ownValue(PRODUCT_AVAILABILITY, flag) === true;
 }
 
-/** The products that the shell offers, in the order in which it shows them. */
+/** The products that the shell offers, in display order. */
 export function offeredShellProducts(shell: {
   readonly embeddedTarget: boolean;
-  /** Decides on Intelligence and its Lines view alone, whatever this build's availability says. */
+  /** Alone enables Intelligence and its Lines view, regardless of this build's availability. */
   readonly projectIntelligence: boolean;
   readonly flowReady: boolean;
 }): readonly ShellProduct[] {
@@ -102,7 +104,7 @@ export function isCanonicalRouteProductAvailable(
   return route !== null && offered.includes(routeProduct(route));
 }
 
-/** Only the two exact paths of the workflow designer are kept back, not the paths below them. */
+/** Only the workflow designer's two exact paths can be unavailable, not their sub-paths. */
 export function isProductPathAvailable(
   path: string,
   availability: ProductAvailability = PRODUCT_AVAILABILITY,

@@ -16,7 +16,7 @@ const state: RecordingHotkeysState = {
   pauseResume: binding,
 };
 
-test("a hotkeys record passes only in its exact form", () => {
+test("a hotkeys record is accepted only in its exact shape", () => {
   const withBinding = (change: object) => ({ ...state, startStop: { ...binding, ...change } });
   const { reason: _, ...withoutReason } = state;
   const cases: [value: unknown, passes: boolean][] = [
@@ -42,7 +42,7 @@ test("a hotkeys record passes only in its exact form", () => {
   expect(checkedRecordingHotkeyAction({ action: "startStop", more: 1 })).toBeNull();
 });
 
-test("the note names what keeps the hotkeys off", () => {
+test("the note explains why the hotkeys are off", () => {
   expect(recordingHotkeysNote({ ...state, supported: false })).toContain(
     "only available on Windows",
   );
@@ -50,7 +50,7 @@ test("the note names what keeps the hotkeys off", () => {
   expect(recordingHotkeysNote({ ...state, granted: false })).toContain("Off until you allow them");
 });
 
-test("a hotkey does what the recorder can do now, and never starts one by itself", async () => {
+test("a hotkey runs the action that the recorder currently allows, and never starts a recording", async () => {
   const run = async (
     action: "startStop" | "pauseResume",
     capabilities?: { stop?: boolean; pause?: boolean; resume?: boolean },

@@ -50,7 +50,7 @@ export function checkedRecordingHotkeyAction(value: unknown): RecordingHotkeyAct
   return event.success ? event.output.action : null;
 }
 
-/** The note beside the setting, or null when nothing needs saying. */
+/** The note beside the setting, or null if none is needed. */
 export function recordingHotkeysNote(state: RecordingHotkeysState): string | null {
   if (!state.supported) return "Recording hotkeys are only available on Windows for now.";
   if (state.granted) return null;

@@ -10,35 +10,38 @@ afterEach(removeTestShell);
 const account = { accountId: "a", serverUrl: "https://s" };
 const ready = "zanvo-manager-navigation-ready";
 
-test("only the main window hears where it should go", async () => {
+test("only the main window receives main navigation requests", async () => {
   const manager = installTestShell({}, "manager");
   const idle = await zanvoNativeSubscribeMainNavigation(() => undefined);
   expect(manager.listeners()).toBe(0);
   idle();
 
   const shell = installTestShell({}, "main");
-  const heard: unknown[] = [];
+  const notifications: unknown[] = [];
   const cancel = new AbortController();
-  const end = await zanvoNativeSubscribeMainNavigation((to) => heard.push(to), cancel.signal);
+  const end = await zanvoNativeSubscribeMainNavigation(
+    (to) => notifications.push(to),
+    cancel.signal,
+  );
   const request = { ...account, path: "/flow" };
   shell.send("zanvo-main-navigation", { ...request, more: 1 }, "main");
   shell.send("zanvo-main-navigation", account, "main");
   shell.send("zanvo-main-navigation", request, "other");
-  expect(heard).toEqual([request]);
+  expect(notifications).toEqual([request]);
 
   cancel.abort();
   shell.send("zanvo-main-navigation", request, "main");
-  expect(heard).toHaveLength(1);
+  expect(notifications).toHaveLength(1);
   end();
   expect(shell.listeners()).toBe(0);
 });
 
-test("the manager announces itself once it can hear, and again whenever it is asked", async () => {
+test("the manager signals readiness once it is listening, and again on each request", async () => {
   const shell = installTestShell({}, "manager");
-  const heard: unknown[] = [];
+  const notifications: unknown[] = [];
   const cancel = new AbortController();
   const end = await zanvoNativeSubscribeManagerNavigation(
-    (target) => heard.push(target),
+    (target) => notifications.push(target),
     cancel.signal,
   );
   expect(shell.listeners()).toBe(2);
@@ -51,7 +54,7 @@ test("the manager announces itself once it can hear, and again whenever it is as
   send({ target: null });
   send({ target: { ...account, from: "tray", destination: { ...access, view: null } } });
   send({ target: { ...account, destination: { section: "system", view: "logs" } } });
-  expect(heard).toEqual([
+  expect(notifications).toEqual([
     null,
     { ...account, from: "tray", destination: access },
     { ...account, destination: { section: "system", view: "logs" } },
@@ -59,19 +62,19 @@ test("the manager announces itself once it can hear, and again whenever it is as
   send({});
   send({ target: { ...account, destination: { section: "other" } } });
   send({ target: { ...account, destination: { ...access, view: 1 } } });
-  expect(heard).toHaveLength(3);
+  expect(notifications).toHaveLength(3);
 
   cancel.abort();
   send({ target: null });
   shell.send("zanvo-manager-navigation-pending", undefined, "manager");
   await new Promise((resolve) => setTimeout(resolve));
-  expect(heard).toHaveLength(3);
+  expect(notifications).toHaveLength(3);
   expect(shell.received).toHaveLength(2);
   end();
   expect(shell.listeners()).toBe(0);
 });
 
-test("a manager that cannot announce itself keeps no listeners", async () => {
+test("a manager that fails to signal readiness removes its listeners", async () => {
   const shell = installTestShell({}, "manager");
   shell.received.push = () => {
     throw new Error("closed");

@@ -3,8 +3,8 @@ import * as v from "valibot";
 import type { ManagerNavigationTarget } from "./desktopShell";
 
 /**
- * Where the shell wants its windows to go. Every subscription ends with the function that it gives,
- * and fails outside the shell. A cancellation signal only silences it.
+ * Subscriptions to the shell's navigation requests. Each resolves to an unsubscribe function and
+ * rejects outside the shell. An aborted signal only mutes the listener; it does not unsubscribe.
  */
 
 const mainNavigationRequest = v.object({
@@ -13,7 +13,7 @@ const mainNavigationRequest = v.object({
   path: v.string(),
 });
 
-/** Show this app path for this account and server in the main window. */
+/** A request to show an app path for an account and server in the main window. */
 export type MainNavigationRequest = v.InferOutput<typeof mainNavigationRequest>;
 
 const managerNavigation = v.object({
@@ -29,7 +29,7 @@ const managerNavigation = v.object({
   ),
 });
 
-/** Hears nothing in any window but the main one. */
+/** Does nothing outside the main window. */
 export async function zanvoNativeSubscribeMainNavigation(
   listener: (request: MainNavigationRequest) => void,
   signal?: AbortSignal,
@@ -43,8 +43,8 @@ export async function zanvoNativeSubscribeMainNavigation(
 }
 
 /**
- * Hears nothing in any window but the manager. The shell answers each "ready" with the navigation
- * event, so "ready" goes out only once both listeners are in place.
+ * Does nothing outside the manager window. The shell replies to each "ready" with the navigation
+ * event, so "ready" is sent only after both listeners are registered.
  */
 export async function zanvoNativeSubscribeManagerNavigation(
   listener: (target: ManagerNavigationTarget | null) => void,
@@ -85,7 +85,7 @@ export async function zanvoNativeSubscribeManagerNavigation(
   return unsubscribe;
 }
 
-/** Hears the navigation of this app window as the shell sends it. */
+/** Passes this app window's navigation events to the listener, unvalidated. */
 export async function zanvoNativeSubscribeAppWindowNavigation(
   listener: (navigation: unknown) => void,
 ): Promise<() => void> {

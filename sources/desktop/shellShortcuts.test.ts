@@ -13,7 +13,7 @@ const hotkeys = {
   pauseResume: binding,
 };
 
-test("recording hotkeys that the shell reports in another form are refused", async () => {
+test("malformed recording hotkeys from the shell are rejected", async () => {
   const shell = installTestShell({
     recording_hotkeys_get: hotkeys,
     recording_hotkeys_grant: { ...hotkeys, more: 1 },
@@ -31,17 +31,17 @@ test("recording hotkeys that the shell reports in another form are refused", asy
     ["recording_hotkeys_set", { action: "startStop", accelerator: null }],
   ]);
 
-  const heard: unknown[] = [];
-  await port?.subscribe((state) => heard.push(state));
-  await port?.onPressed((action) => heard.push(action));
+  const notifications: unknown[] = [];
+  await port?.subscribe((state) => notifications.push(state));
+  await port?.onPressed((action) => notifications.push(action));
   shell.send("recording-hotkeys:changed", {});
   shell.send("recording-hotkeys:changed", hotkeys);
   shell.send("recording-hotkeys:pressed", { action: "stop" });
   shell.send("recording-hotkeys:pressed", { action: "pauseResume" });
-  expect(heard).toEqual([hotkeys, "pauseResume"]);
+  expect(notifications).toEqual([hotkeys, "pauseResume"]);
 });
 
-test("a capture shortcut that cannot be set says why, where the shell knows", async () => {
+test("a failure to set the capture shortcut carries the shell's reason, if it has one", async () => {
   const { answers } = installTestShell();
   const port = zanvoNativeCaptureShortcutPort("area");
   const general = "The capture shortcut could not be changed. Update and restart Zanvo.";
@@ -64,14 +64,16 @@ test("a capture shortcut that cannot be set says why, where the shell knows", as
   );
 });
 
-test("of two changes of the capture shortcut only the later one is told", async () => {
+test("of two overlapping capture shortcut changes, only the later one is reported", async () => {
   const reads: ((shortcut: unknown) => void)[] = [];
   const shell = installTestShell({
     capture_shortcut_get: () => new Promise((resolve) => reads.push(resolve)),
   });
   const settle = () => new Promise((resolve) => setTimeout(resolve));
-  const heard: unknown[] = [];
-  const end = await zanvoNativeCaptureShortcutPort("area")?.subscribe((it) => heard.push(it));
+  const notifications: unknown[] = [];
+  const end = await zanvoNativeCaptureShortcutPort("area")?.subscribe((it) =>
+    notifications.push(it),
+  );
   shell.send("capture-shortcut:changed");
   shell.send("capture-shortcut:changed");
   await settle();
@@ -79,7 +81,7 @@ test("of two changes of the capture shortcut only the later one is told", async 
   await settle();
   reads[0]?.("old");
   await settle();
-  expect(heard).toEqual(["new"]);
+  expect(notifications).toEqual(["new"]);
   expect(shell.commands[0]).toEqual(["capture_shortcut_get", { mode: "area" }]);
 
   shell.send("capture-shortcut:changed");
@@ -87,5 +89,5 @@ test("of two changes of the capture shortcut only the later one is told", async 
   end?.();
   reads[2]?.("late");
   await settle();
-  expect(heard).toEqual(["new"]);
+  expect(notifications).toEqual(["new"]);
 });

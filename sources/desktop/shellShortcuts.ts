@@ -7,7 +7,10 @@ import {
   type RecordingHotkeysState,
 } from "./recordingHotkeys";
 
-/** The system-wide key combinations that the shell holds. Outside the shell there is no port. */
+/**
+ * Access to the system-wide shortcuts that the shell registers. Each port is null outside the
+ * shell.
+ */
 
 export interface RecordingHotkeysPort {
   read(): Promise<RecordingHotkeysState>;
@@ -100,8 +103,8 @@ export function zanvoNativeCaptureShortcutPort(mode: unknown): CaptureShortcutPo
 }
 
 /**
- * What the shell itself has to say about a shortcut it does not take. A shell that is too old for the
- * command fails with a text about the command, which helps nobody.
+ * The shell's own reason for rejecting a shortcut. Null for the error of a shell too old to know
+ * the command, which would mean nothing to the user.
  */
 function shellRefusal(error: unknown): string | null {
   const text = error instanceof Error ? error.message : error;

@@ -3,9 +3,9 @@ import { invokeShell, listenToShell, type ShellEvent } from "@zanvo/zoda/platfor
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 
 /**
- * What the shell shows beside the client's windows: the lip at the screen's edge, the tools palette,
- * the live session mini window, the recorder. Every subscription ends with the function that it gives.
- * Outside the shell a call fails, unless it says otherwise.
+ * Commands and events for the shell's extra surfaces: the lip at the screen's edge, the tools
+ * palette, the live session mini window and the recorder. Each subscription resolves to an
+ * unsubscribe function. Outside the shell a call rejects, unless its comment says otherwise.
  */
 
 // The lip
@@ -155,9 +155,9 @@ export async function zanvoNativeClearRecorderEntry(): Promise<void> {
 }
 
 /**
- * Calls the listener for each recorder entry that this window takes over, also for one that was asked
- * for while the window was still starting. Taking an entry removes it from the shell: subscribe once,
- * since an entry taken just before the subscription ends reaches nobody.
+ * Calls the listener for each recorder entry that this window takes, including one requested while
+ * the window was starting. Taking an entry removes it from the shell, so subscribe only once: an
+ * entry taken just before unsubscribing is lost.
  */
 export async function zanvoNativeSubscribeRecorderEntry(listener: () => void): Promise<() => void> {
   let active = true;
@@ -166,7 +166,7 @@ export async function zanvoNativeSubscribeRecorderEntry(listener: () => void): P
       const taken = await invokeShell("recording_start_take");
       if (active && taken === true) listener();
     } catch {
-      // Without an answer no entry was taken.
+      // The command failed, so no entry was taken.
     }
   };
   const end = await listenToShell("recording-start-open", takeEntry);

@@ -7,7 +7,7 @@ import {
   uiScaleById,
 } from "./appearanceSettings";
 
-test("an unknown id finds the default", () => {
+test("an unknown id falls back to the default", () => {
   expect(["inter", "Geist", ""].map((id) => fontPresetById(id).id)).toEqual([
     "inter",
     "geist",

@@ -2,8 +2,8 @@ import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { ZODA_MONO_FONT_STACK, ZODA_UI_FONT_STACK } from "@zanvo/zoda/ui/theme/zodaTheme";
 
 /**
- * The choices of font and scale. This client always uses the defaults: it names the choices, their keys
- * and their events, and neither stores nor announces one.
+ * Font presets and UI scales. This client always uses the defaults: it defines the options, storage
+ * keys and event names, but never stores a choice or emits an event.
  */
 export interface FontPreset {
   readonly id: string;
@@ -14,7 +14,7 @@ export interface FontPreset {
   readonly monoWeight: number;
   /** Font faces to install with the preset. */
   readonly fontFaces?: string;
-  /** The address of a style sheet that brings the fonts. */
+  /** The URL of a style sheet that loads the fonts. */
   readonly webfont?: string;
 }
 
@@ -154,7 +154,7 @@ export const saveFontPresetId = (_id: string): void => {};
 export const applyFontPreset = (_preset: FontPreset): void => {};
 export const ensureFontPresetPreviewWebfonts = nothing;
 export const subscribeFontPresetChanges = (_listener: () => void): (() => void) => nothing;
-/** Returns its clean-up. */
+/** Returns a clean-up function. */
 export const installFontPresetRuntime = (): (() => void) => nothing;
 
 export const loadUiScaleId = (): string => originalScale.id;

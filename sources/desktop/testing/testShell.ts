@@ -1,15 +1,15 @@
 import { isRecord, lookUp, ownValue, type UnknownRecord } from "@zanvo/zoda/lib/records";
 
 /**
- * The desktop shell as tests see it: the commands that reached it, the answers it gives, and the
- * events it sends. An answer that is a function is called with the command's argument record.
+ * A fake desktop shell that records commands, returns canned results and sends events. A result
+ * that is a function is called with the command's arguments.
  */
 export interface TestShell {
   readonly commands: (readonly [name: string, argument: UnknownRecord])[];
   readonly answers: Record<string, unknown>;
   /** The names of the events that the client has sent. */
   readonly received: string[];
-  /** Sends an event to the window of this label. Listeners for any target hear it too. */
+  /** Sends an event to the window with this label. Listeners without a target receive it too. */
   send(event: string, payload?: unknown, window?: string): void;
   listeners(): number;
 }
@@ -17,7 +17,7 @@ export interface TestShell {
 interface Listener {
   readonly event: string;
   readonly window: unknown;
-  readonly hear: (event: UnknownRecord) => void;
+  readonly callback: (event: UnknownRecord) => void;
 }
 
 export function installTestShell(
@@ -25,7 +25,7 @@ export function installTestShell(
   windowLabel = "main",
 ): TestShell {
   const shell = { commands: [] as TestShell["commands"], answers, received: [] as string[] };
-  const callbacks: Listener["hear"][] = [];
+  const callbacks: Listener["callback"][] = [];
   const listeners = new Map<number, Listener>();
 
   const invoke = async (command: string, argument: UnknownRecord): Promise<unknown> => {
@@ -33,9 +33,9 @@ export function installTestShell(
     switch (command) {
       case "plugin:event|listen": {
         const id = Number(argument.handler);
-        const hear = callbacks[id];
+        const callback = callbacks[id];
         const window = isRecord(argument.target) ? ownValue(argument.target, "label") : undefined;
-        if (hear) listeners.set(id, { event, window, hear });
+        if (callback) listeners.set(id, { event, window, callback });
         return id;
       }
       case "plugin:event|unlisten":
@@ -45,13 +45,13 @@ export function installTestShell(
         return null;
     }
     shell.commands.push([command, argument]);
-    const answer = lookUp(answers, command);
-    return typeof answer === "function" ? answer(argument) : answer;
+    const result = lookUp(answers, command);
+    return typeof result === "function" ? result(argument) : result;
   };
 
   const internals = {
     invoke,
-    transformCallback: (hear: Listener["hear"]) => callbacks.push(hear) - 1,
+    transformCallback: (callback: Listener["callback"]) => callbacks.push(callback) - 1,
     metadata: { currentWindow: { label: windowLabel } },
   };
   Object.assign(globalThis, {
@@ -66,7 +66,7 @@ export function installTestShell(
     send(event, payload, window) {
       for (const [id, listener] of listeners) {
         const addressed = listener.window === undefined || listener.window === window;
-        if (listener.event === event && addressed) listener.hear({ event, id, payload });
+        if (listener.event === event && addressed) listener.callback({ event, id, payload });
       }
     },
     listeners: () => listeners.size,
