@@ -22,7 +22,7 @@ test.each([
   expect(accountLastUsedLabel(now - ago, now)).toBe(label);
 });
 
-test("long ago is a date, and never is said as such", () => {
+test('shows a date for an old last use, and "Not used yet" for none', () => {
   const lastUse = new Date(2026, 0, 31, 12).getTime();
   expect(accountLastUsedLabel(lastUse, lastUse + 60 * DAY)).toBe(
     `Last used ${new Date(lastUse).toLocaleDateString()}`,

@@ -1,9 +1,9 @@
 import { formatDate } from "@zanvo/zoda/lib/time";
 import { identityFingerprint } from "@zanvo/zoda/pairing/pairingIdentity";
 
-/** What the phone calls an account, and what it says of its last use. */
+/** Display names and "last used" labels for accounts. */
 
-/** An account's id picks one by its place, so the order stays as it is. */
+/** Do not reorder: the hash of an account id is an index into this list. */
 export const ACCOUNT_NAME_SUFFIXES = [
   "naut",
   "star",
@@ -23,7 +23,7 @@ export const ACCOUNT_NAME_SUFFIXES = [
   "jet",
 ] as const;
 
-/** The account's own name, or one made from its id where it has none but the server's default. */
+/** The account's name, or one derived from its id if the name is empty or the server's default. */
 export function accountDisplayName(accountName: string, accountId: string): string {
   const name = accountName.trim();
   const isDefault = name === `Account ${identityFingerprint(accountId)}`;

@@ -1,6 +1,6 @@
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 
-/** The typed code is of no more use after this failure of its claim. */
+/** Whether this claim failure means that the typed pairing code can never succeed. */
 export function shouldClearCloudPairingZoda(failure: unknown): boolean {
   return /\b(?:expired|not found|invalid payload|does not match)\b/i.test(messageOf(failure));
 }

@@ -11,7 +11,7 @@ export interface CodeFieldProps extends Omit<TextInputProps, "style" | "onFocus"
   readonly label: string;
 }
 
-/** A field for a short code, whose characters stand apart so that they can be compared one by one. */
+/** An input for a short code, with wide letter spacing so that it is easy to compare. */
 export function CodeField({
   label,
   accessibilityLabel = label,

@@ -6,7 +6,7 @@ import { AuthV3RecoverStep } from "./recoverStep";
 
 const nop = () => {};
 
-test("the connect step keeps its buttons alive while it connects, and shows the code to compare", () => {
+test("the connect step keeps its buttons enabled while connecting and shows the verification code", () => {
   const calls: string[] = [];
   const call = (name: string) => () => void calls.push(name);
   const step = (connecting: boolean, verificationZoda?: string) => (
@@ -62,16 +62,16 @@ test.each([
   },
 );
 
-const answer = {
+const response = {
   pairingId: " pair ",
   claimSecret: "secret",
   serverIdentity: "server",
   protocolVersion: 3,
 };
 
-test("the local server's answer becomes an offer like any other", () => {
-  expect(devTestPairingPayload("http://localhost:13040/", { ...answer, more: 1 })).toEqual({
-    ...answer,
+test("the local server's response is converted to a regular pairing offer", () => {
+  expect(devTestPairingPayload("http://localhost:13040/", { ...response, more: 1 })).toEqual({
+    ...response,
     serverUrl: "http://localhost:13040",
     pairingId: "pair",
   });
@@ -79,10 +79,10 @@ test("the local server's answer becomes an offer like any other", () => {
 
 test.each([
   ["nothing", null],
-  ["a version as text", { ...answer, protocolVersion: "3" }],
-  ["a blank pairing id", { ...answer, pairingId: "  " }],
-  ["a number for a secret", { ...answer, claimSecret: 7 }],
-])("an answer with %s is refused", (_what, broken) => {
+  ["a version as text", { ...response, protocolVersion: "3" }],
+  ["a blank pairing id", { ...response, pairingId: "  " }],
+  ["a number for a secret", { ...response, claimSecret: 7 }],
+])("a response with %s is rejected", (_what, broken) => {
   expect(() => devTestPairingPayload("http://localhost:13040", broken)).toThrow(
     "Local development pairing returned an invalid response.",
   );

@@ -15,7 +15,7 @@ export interface AuthV3ConnectStepProps {
   readonly pairingOnly: boolean;
   readonly zoda: string;
   readonly connecting: boolean;
-  /** To be compared with the code on the other device. */
+  /** The user compares this with the code on the other device. */
   readonly verificationZoda?: string | null | undefined;
   readonly developmentPairingAvailable?: boolean;
   readonly onZoda: (zoda: string) => void;
@@ -26,7 +26,10 @@ export interface AuthV3ConnectStepProps {
   readonly onRecover: () => void;
 }
 
-/** Joins this device to an account that is open on another. Presses while it connects are the host's to ignore. */
+/**
+ * Connects this device to an account that is unlocked on another one. The buttons stay enabled
+ * while it connects, so the parent must ignore repeated presses.
+ */
 export function AuthV3ConnectStep({
   pairingOnly,
   zoda,

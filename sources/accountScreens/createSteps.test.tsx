@@ -87,12 +87,12 @@ test("a browser without a share sheet copies the key", async () => {
   expect(screen.getByRole("button", { name: "Key copied" })).toBeTruthy();
 });
 
-test("without a key there is nothing to share, and still a way on", () => {
+test("without a key there is no share button, but the user can still continue", () => {
   showKey("");
   expect(screen.getAllByRole("button").map((button) => button.textContent)).toEqual(["Continue"]);
 });
 
-test("closing the warning saves the key first", () => {
+test('closing the warning counts as "Save recovery first"', () => {
   const onSaveFirst = vi.fn();
   const onContinue = vi.fn();
   render(<RecoveryWarningDialog visible sheet onSaveFirst={onSaveFirst} onContinue={onContinue} />);

@@ -13,7 +13,7 @@ import { ServerLine } from "./serverLine";
 import { AuthPageHeader } from "./setupSurface";
 import { StepFooter } from "./stepFooter";
 
-/** The two steps to a new account: its name and protection, then the key that brings it back. */
+/** The two steps of creating an account: name and protection, then the recovery key. */
 
 const LOST_KEY_WARNING =
   "You can continue without saving it, but losing access could mean losing this account.";
@@ -179,13 +179,13 @@ function RecoveryKey({ recoveryKey }: { readonly recoveryKey: string }): ReactEl
 
 export interface RecoveryWarningDialogProps {
   readonly visible: boolean;
-  /** Slides in from below in place of fading in. */
+  /** Slide in from the bottom instead of fading in. */
   readonly sheet: boolean;
   readonly onSaveFirst: () => void;
   readonly onContinue: () => void;
 }
 
-/** Asks once more before somebody goes on without the key. Closing it is the safe answer. */
+/** Asks for confirmation before the user continues without saving the key. Closing it cancels. */
 export function RecoveryWarningDialog({
   visible,
   sheet,

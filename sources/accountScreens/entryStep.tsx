@@ -7,7 +7,7 @@ import { StyleSheet, Text, View } from "react-native";
 import { AccountBrandMark } from "./setupSurface";
 
 export interface AuthV3EntryStepProps {
-  /** For the first account of this device, or a further one. */
+  /** Whether this is the device's first account or an additional one. */
   readonly variant: "no-profiles" | "add-account";
   /** The device can only join an account that is open elsewhere. */
   readonly pairingOnly: boolean;
@@ -15,7 +15,7 @@ export interface AuthV3EntryStepProps {
   readonly onCreate: () => void;
   readonly onConnect: () => void;
   readonly onRecover: () => void;
-  /** Only where a backup can be restored. */
+  /** Pass this only if a backup can be restored. */
   readonly onRestore?: (() => void) | undefined;
   readonly onBack: () => void;
 }
@@ -42,7 +42,7 @@ const GREETINGS = {
 
 const OTHER_WAYS = "Already have an account?";
 
-/** The first step of every way to an account. */
+/** The first setup step: create, connect or recover an account. */
 export function AuthV3EntryStep({
   variant,
   pairingOnly,

@@ -23,14 +23,17 @@ export interface ProtectionSectionProps {
   readonly protection: ProfileProtection;
   readonly pin: string;
   readonly advancedOpen: boolean;
-  /** By default, wherever the platform has passkeys. Not every vault can hold such a profile. */
+  /** Defaults to whether the platform supports passkeys. Pass false if the vault does not. */
   readonly passkeyOffered?: boolean;
   readonly onProtection: (protection: ProfileProtection) => void;
   readonly onPin: (pin: string) => void;
   readonly onAdvanced: () => void;
 }
 
-/** How this device protects the new profile. The switch and the choice set the same thing. */
+/**
+ * Chooses how this device protects the new profile. The switch and the segmented choice set the
+ * same value.
+ */
 export function ProtectionSection({
   protection,
   pin,
@@ -99,6 +102,6 @@ const styles = StyleSheet.create({
   setting: { flexDirection: "row", alignItems: "center", gap: SPACING.xl },
   settingText: { flex: 1, gap: SPACING.xxs },
   prose: { lineHeight: 20 },
-  // The label begins where the section does, not the button's invisible edge.
+  // Cancels the button's padding, so that its label aligns with the section's left edge.
   advanced: { marginLeft: -BUTTON_PADDING_X.sm },
 });

@@ -21,7 +21,7 @@ export interface AuthV3RecoverStepProps {
   readonly onRecover: () => void;
 }
 
-/** Brings an account to this device by its name and recovery key. */
+/** Recovers an account on this device from its name and recovery key. */
 export function AuthV3RecoverStep({
   serverUrl,
   serverLabel,

@@ -10,12 +10,12 @@ import { StyleSheet, View } from "react-native";
 export interface ServerLineProps {
   readonly value?: string;
   readonly onChange: (serverUrl: string) => void;
-  /** What kind of server it is. */
+  /** Names the kind of server. */
   readonly label?: string;
   readonly editable?: boolean;
 }
 
-/** The account server in one line, which turns into a field where the person may choose another. */
+/** Shows the account server on one line. If editable, "Change" turns it into an input. */
 export function ServerLine({
   value = "",
   onChange,
@@ -71,7 +71,7 @@ function serverText(serverUrl: string): string {
 }
 
 const styles = StyleSheet.create({
-  // What does not fit beside the label moves below it, still at the right end.
+  // Content that does not fit beside the label wraps below it, still right-aligned.
   line: {
     flexDirection: "row",
     flexWrap: "wrap",
@@ -91,6 +91,6 @@ const styles = StyleSheet.create({
     minWidth: 0,
   },
   serverText: { flexShrink: 1 },
-  // The label ends where the line does, not the button's invisible edge.
+  // Cancels the button's padding, so that its label aligns with the line's right edge.
   change: { marginRight: -BUTTON_PADDING_X.sm },
 });

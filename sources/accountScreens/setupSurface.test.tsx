@@ -21,7 +21,7 @@ const opened = vi.hoisted(() => {
   return [...spies, openDatabase];
 });
 
-test("the phone can load the steps without starting anything of the gate", () => {
+test("importing the steps on the phone has none of the gate's side effects", () => {
   expect([AuthV3ConnectStep, AuthV3CreateStep, AuthV3EntryStep, AuthV3RecoverStep]).toHaveLength(4);
   for (const spy of opened) expect(spy).not.toHaveBeenCalled();
 });
@@ -35,7 +35,7 @@ test("the footer names the product in which the account is set up", () => {
   expect(screen.getByText("Zanvo", { exact: false }).textContent).toBe("Zanvo Flow");
 });
 
-test("a header counts the steps of its flow only beside a subtitle", () => {
+test("a header shows the step count only together with a subtitle", () => {
   const step = { index: 2, total: 3 };
   const { container } = render(
     <>
@@ -61,7 +61,7 @@ function Line({ editable }: { readonly editable?: boolean }) {
   return <ServerLine value={serverUrl} onChange={setServerUrl} editable={editable} />;
 }
 
-test("the server is edited in place, where it may be", () => {
+test("the server is edited in place, unless it is read-only", () => {
   const { rerender } = render(<Line />);
   fireEvent.click(screen.getByRole("button", { name: "Edit server URL" }));
   const input = screen.getByPlaceholderText("https://your-server");
@@ -102,7 +102,7 @@ test.each([
   },
 );
 
-test("a server line without a value names this server", () => {
+test('a server line without a value reads "this server"', () => {
   render(<ServerLine onChange={vi.fn()} />);
   expect(screen.queryByText("this server")).not.toBeNull();
 });

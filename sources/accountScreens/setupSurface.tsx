@@ -21,8 +21,8 @@ import {
 import { ScrollView, type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
 
 /**
- * The page on which an account setup step stands. A step shows what it is given and reports what the person
- * does; its host keeps the values, runs the account's work and draws errors under the step.
+ * The page layout around an account setup step. Steps only render their props and report user
+ * actions; the parent holds the values, makes the requests and renders errors below the step.
  */
 
 const COLUMN_WIDTH = { default: 488, entry: 430, wide: 552, narrow: 375 } as const;
@@ -101,11 +101,14 @@ export interface SetupErrorProps {
   readonly message: string | null | undefined;
   /** The trace of failed unlock attempts, carried as a data attribute for diagnostics. */
   readonly trace?: string | null;
-  /** What the person can do about it. */
+  /** Actions that help the user recover from the error. */
   readonly children?: ReactNode;
 }
 
-/** The host's error text under its step. On a long page it would appear out of sight, so the page goes there. */
+/**
+ * The error text below a step. Scrolls itself into view, because on a long page it would appear off
+ * screen.
+ */
 export function SetupError({ message, trace, children }: SetupErrorProps): ReactElement | null {
   const { danger } = useZodaTheme();
   const showEnd = useContext(ShowEnd);
@@ -128,9 +131,9 @@ export function SetupError({ message, trace, children }: SetupErrorProps): React
 export interface AuthPageHeaderProps {
   readonly title: string;
   readonly subtitle?: string;
-  /** Where the page stands in a flow of several. */
+  /** The page's position in a multi-step flow. */
   readonly step?: { readonly index: number; readonly total: number };
-  /** In place of the product's mark. */
+  /** Shown instead of the product mark. */
   readonly icon?: string;
 }
 

@@ -4,12 +4,12 @@ import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
 
 export interface StepFooterProps {
-  /** Sets the buttons at the line's two ends in place of the right one. */
+  /** Push the buttons to both ends of the row instead of aligning them right. */
   readonly spread?: boolean;
   readonly children: ReactNode;
 }
 
-/** The buttons that lead out of a setup step. */
+/** The row of navigation buttons at the bottom of a setup step. */
 export function StepFooter({ spread = false, children }: StepFooterProps): ReactElement {
   const { border } = useZodaTheme();
   return (

@@ -42,7 +42,7 @@ describe("a failure of the account gate", () => {
     [new Error("Some other runtime stopped. [daemon_crashed]"), false],
     [new Error("Account profile unlock failed."), false],
     [undefined, false],
-  ])("%o means that nobody could be asked: %s", (failure, isUnreached) => {
+  ])("%o means that the server was not reached: %s", (failure, isUnreached) => {
     expect(isServerUnreachedError(failure)).toBe(isUnreached);
   });
 });
@@ -53,11 +53,11 @@ test.each([
   [new Error("The code does not match the returned payload."), true],
   [new Error("The unexpired code stays."), false],
   [null, false],
-])("after %o the typed code is emptied: %s", (failure, isCleared) => {
+])("after %o the typed code is cleared: %s", (failure, isCleared) => {
   expect(shouldClearCloudPairingZoda(failure)).toBe(isCleared);
 });
 
-test("pairing without a second device needs the switch and a server on this computer", () => {
+test("pairing without a second device needs the build flag and a local server", () => {
   expect(devTestPairingEnabled("http://localhost:4000")).toBe(false);
   Object.assign(buildSettings, { devTestPairing: true });
   expect(devTestPairingEnabled("http://localhost:4000")).toBe(true);

@@ -11,7 +11,7 @@ import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 export { messageOf } from "@zanvo/zoda/lib/messageOf";
 export { isServerUnavailableError };
 
-/** How the account gate words a failure. */
+/** The title and message that the account gate shows for a failure. */
 export interface AuthGateFailure {
   readonly kind: "server-unavailable" | "account-connection" | "account";
   readonly title: string;
@@ -44,7 +44,7 @@ export function describeAuthGateFailure(
   return { kind: "account", title: "Account could not be opened", message, canRetry: false };
 }
 
-/** The address for a person to read: without its query, which may hold a secret. */
+/** Formats the address for display, dropping the query because it may hold a secret. */
 export function displayServerUrl(serverUrl: string): string {
   const text = serverUrl.trim();
   if (!text) return "the configured address";
@@ -55,7 +55,7 @@ export function displayServerUrl(serverUrl: string): string {
   return `${protocol}//${host}${withoutTrailingSlashes(pathname)}`;
 }
 
-/** The account may be fine: nobody could be asked about it. */
+/** Whether the server was never reached, in which case the account itself may be fine. */
 export function isServerUnreachedError(failure: unknown): boolean {
   return (
     isServerUnavailableError(failure) ||
@@ -70,7 +70,10 @@ export function devTestPairingEnabled(serverUrl: string): boolean {
   return buildSettings.devTestPairing && isDevTestPairingAvailable(serverUrl);
 }
 
-/** Browsers word this as "either timed out or was not allowed", which would pass for a slow server. */
+/**
+ * Checks the error's name, because browsers word the message as "either timed out or was not
+ * allowed", which looks like a slow server.
+ */
 export function isPasskeyPromptDismissed(failure: unknown): boolean {
   return failure instanceof Error && failure.name === "NotAllowedError";
 }
