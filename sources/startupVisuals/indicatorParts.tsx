@@ -15,11 +15,11 @@ import {
   type ViewStyle,
 } from "react-native";
 
-/** What the loading indicators have in common. */
+/** Building blocks shared by the loading indicators. */
 
 export interface LabelledIndicatorProps {
   readonly label?: string | undefined;
-  /** Places the indicator with its label. */
+  /** Style of the container around the indicator and its label. */
   readonly style?: StyleProp<ViewStyle>;
   readonly labelStyle?: StyleProp<TextStyle>;
 }
@@ -40,14 +40,14 @@ export function LabelledIndicator({
   );
 }
 
-/** How an indicator's drawing presents itself to assistive technology. */
+/** Accessibility props for an indicator's graphic. */
 export const announcedAsLoading = {
   accessible: true,
   role: "progressbar",
   "aria-label": "Loading",
 } as const;
 
-/** Goes from 0 to 1 and starts again, for as long as it is shown. It rests at 0 when `still`. */
+/** An animated value that loops from 0 to 1 while mounted. It stays at 0 if `still`. */
 export function useCycle(
   duration: number,
   still = false,

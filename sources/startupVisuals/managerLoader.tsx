@@ -5,7 +5,9 @@ import { useCycle } from "./indicatorParts";
 
 const CYCLE_MS = 2400;
 
-/** The drawing's own square; a phase is a dot's lead over the first one, as a share of the cycle. */
+/**
+ * The side of the design canvas. A dot's `phase` is its lead over the first, as a cycle fraction.
+ */
 const SQUARE = 520;
 const DOT_DIAMETER = 170;
 const DOTS = [
@@ -19,7 +21,10 @@ const DIMMED_OPACITY = 0.48;
 const DIMMED_SCALE = 0.88;
 const ease = Easing.bezier(0.45, 0, 0.55, 1);
 
-/** The device's animation driver knows straight lines alone: so many make up the eased curve. */
+/**
+ * The native driver interpolates only linearly, so the eased curve is split into this many
+ * segments.
+ */
 const CURVE_STEPS = 32;
 const steps = Array.from({ length: CURVE_STEPS + 1 }, (_, step) => step / CURVE_STEPS);
 
@@ -72,7 +77,7 @@ function dotCurve(time: Animated.Value, phase: number) {
   };
 }
 
-/** 0 where the dot is brightest, at the start of its own cycle; 1 in the middle half of it. */
+/** 0 at the start of the dot's cycle, where it is brightest; 1 during the middle half. */
 function dimmingAt(moment: number): number {
   const fromBrightest = Math.min(moment, 1 - moment);
   return ease(Math.min(1, fromBrightest / 0.25));

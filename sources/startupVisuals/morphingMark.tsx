@@ -13,7 +13,9 @@ import {
 
 const CYCLE_MS = 6000;
 
-/** Moments of the cycle, and what each thing that moves has there; straight lines lie between. */
+/**
+ * Keyframes: `at` holds fractions of the cycle, and values are interpolated linearly in between.
+ */
 const MARK = {
   at: [0, 0.6, 0.68, 0.88, 0.94, 1],
   scale: [1, 1, 0.18, 0.18, 0.32, 1],
@@ -27,11 +29,11 @@ const GLOW = {
 const DOT = {
   at: [0, 0.6, 0.64, 0.7, 0.76, 0.82, 0.9, 0.94, 0.98, 1],
   opacity: [0, 0, 0, 0.82, 1, 1, 0.82, 0.78, 0, 0],
-  /** As a share of the way to the dot's corner. */
+  /** A fraction of the distance to the dot's corner. */
   offset: [0, 0, 0, 0.42, 1, 1, 0.42, 0, 0, 0],
   scale: [0.15, 0.15, 0.15, 0.88, 1, 1, 0.88, 0.7, 0.15, 0.15],
 };
-/** Where each of the brand's dots flies. */
+/** The corner that each of the brand's dots moves to. */
 const CORNERS = [
   { dot: 0, x: -1, y: -1 },
   { dot: 1, x: 1, y: 1 },
@@ -40,7 +42,7 @@ const CORNERS = [
 ] as const;
 
 export interface AppMarkStartupLoadingIndicatorProps extends LabelledIndicatorProps {
-  /** The brand of the page unless given. */
+  /** Defaults to the page's brand. */
   readonly app?: AppBrand | undefined;
   readonly size?: number;
 }

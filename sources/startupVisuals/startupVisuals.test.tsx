@@ -4,7 +4,7 @@ import { pass } from "@zanvo/zoda/testing/testPage";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { CometSpinner, ManagerLoaderContext, ZanvoStartupLoadingIndicator } from "./startupVisuals";
 
-// Under "test" the toolkit puts every animation at its end.
+// With NODE_ENV "test", react-native-web skips every animation to its end.
 vi.hoisted(() => {
   process.env.NODE_ENV = "development";
 });
@@ -65,7 +65,7 @@ test("a page's own brand keeps its mark inside the manager", () => {
   expect(screen.getByTestId("zanvo-startup-morph-flow")).toBeTruthy();
 });
 
-test("under reduced motion the mark stands still, and the spinner turns on", () => {
+test("under reduced motion the mark stands still, but the spinner keeps turning", () => {
   act(() => setMemoryReducedMotion(true));
   render(<ZanvoStartupLoadingIndicator />);
   pass(4700);

@@ -22,14 +22,14 @@ import {
 import { ZanvoMark } from "./zanvoMark";
 
 /**
- * Lies over its parent and sets its first child where the device's reload screen showed the mark, so that
- * nothing jumps when the one takes over from the other.
+ * Positions its first child where the native reload screen shows the mark, so that nothing jumps
+ * when this view replaces that screen.
  */
 export function StartupCenter({ children }: { readonly children?: ReactNode }): ReactElement {
   return <View style={styles.center}>{children}</View>;
 }
 
-/** True around the pages whose start-up indicator is the manager's four dots. */
+/** Provide true to use the manager's four dots as the start-up indicator. */
 export const ManagerLoaderContext = createContext(false);
 
 export const ZanvoStartupLoadingIndicator = memo(function ZanvoStartupLoadingIndicator({
@@ -52,12 +52,15 @@ const COMET_TURN_MS = 1150;
 
 export interface CometSpinnerProps {
   readonly size?: number;
-  /** One colour in place of the spinner's three. */
+  /** Replaces the spinner's three colours with a single one. */
   readonly color?: string | undefined;
   readonly strokeWidth?: number | undefined;
 }
 
-/** A ring that fades out towards its end. It also turns under reduced motion, or nothing would show that work goes on. */
+/**
+ * A ring with a fading tail. It turns even under reduced motion, as it is the only sign of
+ * progress.
+ */
 export const CometSpinner = memo(function CometSpinner({
   size = 32,
   color,
@@ -114,7 +117,7 @@ export const ZanvoLoadingIndicator = memo(function ZanvoLoadingIndicator({
 
 export interface ZanvoZodaWordmarkProps {
   readonly size?: number;
-  /** How far the mark stands below the middle of the line. */
+  /** The mark's offset below the middle of the line. */
   readonly markOffsetY?: number;
   readonly zodaColor?: string;
   readonly style?: StyleProp<ViewStyle>;

@@ -7,7 +7,9 @@ export interface ZanvoMarkProps {
   readonly style?: StyleProp<ImageStyle>;
 }
 
-/** The product mark. The product's name stands near it wherever it is drawn, so it is not read out. */
+/**
+ * The product mark. Hidden from screen readers, because the product's name is always next to it.
+ */
 export function ZanvoMark({ size = 46, style }: ZanvoMarkProps): ReactElement {
   return (
     <Image
