@@ -10,7 +10,7 @@ export default defineConfig({
     environment: "node",
     include: ["tests/{browser,phone}/**/*.test.ts"],
     server: { deps: { inline: inlinedPackages } },
-    // The built client knows one address of the local platform, so its tests take turns.
+    // The built client has one fixed platform address, so test files cannot run in parallel.
     fileParallelism: false,
     testTimeout: 60_000,
     hookTimeout: 60_000,

@@ -1,15 +1,15 @@
 import { cleanup, configure, getConfig } from "@testing-library/react";
 import { afterEach } from "vitest";
 
-// jsdom brings a Uint8Array of its own, which the cryptography library refuses.
+// jsdom has its own Uint8Array, which the cryptography library rejects.
 globalThis.Uint8Array = Object.getPrototypeOf(Buffer.prototype).constructor;
 
-/** Taken before a test stops the clock. */
+/** Captured before a test can install fake timers. */
 const inNextTurn = setImmediate;
 const { asyncWrapper } = getConfig();
 
-// React runs a component's effects a turn after it has drawn it. Without them, what a test has waited for
-// may not answer a press yet.
+// React runs effects one tick after rendering. Wait for that tick too, or an element that a test
+// has just found may not respond to a press yet.
 configure({
   asyncWrapper: (wait) =>
     asyncWrapper(async () => {

@@ -1,14 +1,14 @@
 import { act } from "@testing-library/react";
 import { vi } from "vitest";
 
-/** Lets fake time go by for what is drawn. */
+/** Advances fake timers and flushes the resulting renders. */
 export function pass(milliseconds: number): void {
   act(() => {
     vi.advanceTimersByTime(milliseconds);
   });
 }
 
-/** The test page lays nothing out. After this, each element says that it is as high as `heightOf` has it. */
+/** Fakes layout, which jsdom lacks: each element reports the height that `heightOf` returns. */
 export function layOut(heightOf: (element: HTMLElement) => number): void {
   vi.stubGlobal(
     "ResizeObserver",

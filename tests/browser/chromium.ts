@@ -1,7 +1,7 @@
 import { type Browser, chromium, type Page } from "playwright-core";
 import { findChromium } from "../../tools/setup.mjs";
 
-/** Chromium as the phone: WebRTC is allowed on the loopback address, where all its traffic stays. */
+/** Launches Chromium with WebRTC allowed on the loopback address, where all its traffic stays. */
 export async function launchChromium(): Promise<Browser> {
   const executablePath = findChromium();
   if (!executablePath) throw new Error("Install Chromium, or name its program in ZANVO_CHROMIUM.");
@@ -19,7 +19,7 @@ export async function launchChromium(): Promise<Browser> {
   });
 }
 
-/** A page of a phone's size with its own storage. Errors that nobody caught end up in `failures`. */
+/** Opens a phone-sized page with its own storage. Uncaught errors are collected in `failures`. */
 export async function openPhone(
   browser: Browser,
   address: string,

@@ -29,7 +29,7 @@ afterAll(async () => {
   await server?.close();
 });
 
-/** The controls of one family, drawn anew; "All" shows every family. */
+/** Renders one family of controls afresh; "All" shows every family. */
 async function show(family: string): Promise<void> {
   await page.getByRole("link", { name: family, exact: true }).click();
   await page.locator("a[aria-current]", { hasText: family }).waitFor();
@@ -57,7 +57,7 @@ test("Tab stays inside a modal, and closing it gives the focus back", async () =
   expect(await opener.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
-test("Escape closes the topmost overlay alone, and none that is busy", async () => {
+test("Escape closes only the topmost overlay, and never a busy one", async () => {
   await show("Modals and dialogs");
   const dialogs = page.getByRole("dialog");
   const pressEscape = async (): Promise<number> => {
@@ -76,7 +76,7 @@ test("Escape closes the topmost overlay alone, and none that is busy", async () 
   expect(await pressEscape()).toBe(0);
 });
 
-test("a hint without room below its button stands above it", async () => {
+test("a hint without room below its button opens above it", async () => {
   await show("Notes");
   const opener = button("About the recovery key");
   await opener.evaluate((element) => element.scrollIntoView({ block: "end" }));
@@ -115,17 +115,17 @@ test("the dock's handle follows a drag", async () => {
   await expect.poll(middle).toBeCloseTo(start - 40, 0);
 });
 
-/** What takes the keyboard. The button that clears a search has none of its own: the field does as well. */
+/** The focusable controls. A search field's clear button is deliberately not a Tab stop. */
 const CONTROLS =
   ":is([role=button], [role=link], [role=tab], [role=switch], [role=checkbox], [role=radio], [role=slider], [role^=menuitem], input, textarea, a[href]):not([aria-disabled=true], :disabled, [aria-label='Clear search'])";
 
-test("the keyboard reaches every control and shows where it is", async () => {
+test("the keyboard reaches every control, and each shows a focus indicator", async () => {
   await show("All");
   const walk = await page.evaluateHandle((selector) => {
     const missed = new Set(document.querySelectorAll(selector));
     const unmarked = new Set<Element>();
 
-    /** Something around the element hides what lies this far outside its edge. */
+    /** Whether an ancestor clips the area this far outside the element's edge. */
     const isCut = (element: Element, distance: number): boolean => {
       const { left, top, right, bottom } = element.getBoundingClientRect();
       for (let around = element.parentElement; around; around = around.parentElement) {
@@ -144,7 +144,7 @@ test("the keyboard reaches every control and shows where it is", async () => {
       return false;
     };
     const isMarked = (element: Element): boolean => {
-      // Text fields have their caret and the colour of their frame.
+      // Text fields show the focus with their caret and frame colour.
       if (element.matches("input, textarea")) return true;
       const { outlineStyle, outlineOffset, outlineWidth } = getComputedStyle(element);
       const distance = Number.parseFloat(outlineOffset) + Number.parseFloat(outlineWidth);
@@ -154,11 +154,11 @@ test("the keyboard reaches every control and shows where it is", async () => {
       const focused = document.activeElement;
       if (!focused || focused === document.body) return;
       missed.delete(focused);
-      // What waits for the pointer has to show itself for the keyboard too.
+      // Hover-revealed controls must also appear on keyboard focus.
       const isSeen = focused.checkVisibility({ opacityProperty: true });
       if (!isSeen || !isMarked(focused)) unmarked.add(focused);
     };
-    // On its way down, since text fields keep their keys to themselves.
+    // Use the capture phase, because text fields stop their key events from bubbling.
     document.addEventListener("keydown", look, true);
     return { missed, unmarked, count: missed.size };
   }, CONTROLS);
@@ -166,7 +166,7 @@ test("the keyboard reaches every control and shows where it is", async () => {
   const count = await walk.evaluate((found) => found.count);
   // Scrolling areas without a control inside are Tab stops too.
   const spareStops = 50;
-  // All at once: the browser takes one after the other.
+  // Send all presses at once for speed; the browser still handles them in order.
   await Promise.all(Array.from({ length: count + spareStops }, () => page.keyboard.press("Tab")));
 
   const left = await walk.evaluate(({ missed, unmarked }) => {
@@ -177,7 +177,7 @@ test("the keyboard reaches every control and shows where it is", async () => {
   expect(left).toEqual({ missed: [], unmarked: [] });
 });
 
-test("a long word without blanks stays inside a narrow page", async () => {
+test("a long word without spaces stays inside a narrow page", async () => {
   await page.setViewportSize({ width: 390, height: 844 });
   const tooWide: string[] = [];
   for (const family of [
@@ -222,7 +222,7 @@ test("the mouse leaves no focus ring", async () => {
   expect(await ringAfterClick("Tabs", "tab", "Files")).toEqual([true, "none"]);
 });
 
-/** What Chromium tells assistive technology of the page: a line for each control. */
+/** Chromium's accessibility tree for the page, one line per control. */
 async function announcements(): Promise<string[]> {
   const session = await page.context().newCDPSession(page);
   const { nodes } = await session.send("Accessibility.getFullAXTree");
@@ -290,13 +290,13 @@ test.each([
       'button "Account" (River Stone. It keeps the pairing.)',
     ],
   ],
-])("%s tell what they are and how they stand", async (family, expected) => {
+])("%s announce their role and state", async (family, expected) => {
   await show(family);
   const announced = await announcements();
   expect(expected.filter((line) => !announced.includes(line))).toEqual([]);
 });
 
-/** Whether two pictures of the same thing differ, one taken a little later. */
+/** Whether two screenshots taken a moment apart differ. */
 async function movesOnItsOwn(): Promise<boolean> {
   const before = await page.screenshot({ fullPage: true });
   await page.waitForTimeout(150);
@@ -305,7 +305,7 @@ async function movesOnItsOwn(): Promise<boolean> {
 
 test("with reduced motion nothing moves", async () => {
   await show("All");
-  // Some of what is loading shows a little later.
+  // Some loading indicators appear only after a delay.
   await expect.poll(movesOnItsOwn).toBe(false);
 
   for (const [family, opener] of [

@@ -5,11 +5,11 @@ import { localSettings } from "../../tools/localSettings.mjs";
 import { bundlePage } from "../../tools/typeScriptModules.mjs";
 import { openPhone } from "./chromium";
 
-/** What stands in every page of a phone. */
+/** Globals that exist in every phone page. */
 declare const phone: typeof import("./tunnelPage");
 declare const compareCode: (shown: string) => Promise<void>;
 
-/** The local platform with a page that is a phone without screens. */
+/** Starts the local platform with a page that acts as a phone without screens. */
 export function startTunnelPlatform(computerServices: readonly Service[]): Promise<LocalPlatform> {
   return startLocalPlatform({
     port: 0,
@@ -29,11 +29,11 @@ function phonePage(origin: string): Service {
   };
 }
 
-/** A phone of its own that is paired by what `road` takes of the offer. */
+/** Opens a new phone and pairs it with the offer's code or link. */
 export async function pairPhone(
   browser: Browser,
   platform: LocalPlatform,
-  road: "code" | "link" = "code",
+  pairBy: "code" | "link" = "code",
 ): ReturnType<typeof openPhone> {
   const opened = await openPhone(browser, platform.origin);
   const { page } = opened;
@@ -42,6 +42,6 @@ export async function pairPhone(
     if ((await offer.verificationCode()) !== shown) throw new Error("The two codes differ.");
     await offer.approve();
   });
-  await page.evaluate((typed) => phone.pair(typed, compareCode), offer[road]);
+  await page.evaluate((typed) => phone.pair(typed, compareCode), offer[pairBy]);
   return opened;
 }

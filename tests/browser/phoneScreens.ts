@@ -2,12 +2,12 @@ import type { Browser, Page } from "playwright-core";
 import type { LocalPlatform } from "../../dev/platform/main";
 import { openPhone } from "./chromium";
 
-/** What a person does with the built app on a phone, by what its screens show. */
+/** User actions on the built phone app, driven through what its screens show. */
 
 export interface PhoneStart {
-  /** Starts the app, as the device hands it over. */
+  /** The deep link that launches the app. */
   readonly link?: string;
-  /** The app that runs a server on the phone itself is installed. */
+  /** Whether the companion app, which runs a server on the phone itself, is installed. */
   readonly hasCompanion?: boolean;
 }
 
@@ -28,7 +28,7 @@ export async function press(phone: Page, name: string | RegExp): Promise<void> {
   await phone.getByRole("button", { name, exact: true }).tap();
 }
 
-/** From the connect screen to the approval at the computer, which shows the same code as the phone. */
+/** Pairs from the connect screen, checks that both verification codes match, and approves. */
 export async function pairByCode(phone: Page, platform: LocalPlatform): Promise<void> {
   const offer = await platform.offerPairing();
   await press(phone, "Pair using code");

@@ -19,7 +19,7 @@ const DEMO_LINK = "zanvocode:///review-demo";
 const ACCOUNT = "Account on this phone";
 const UI_OF_COMPUTER = "Mobile UI from the paired computer";
 const UI_OF_FEED = "Mobile UI from the published feed";
-/** After the one part that the computer has sent. */
+/** The progress shown after the computer has sent a single part. */
 const HALTED_DOWNLOAD = "34% · 1.0 MB of 2.9 MB";
 const UPDATE_FAILED =
   "The app could not be updated. Try again; if it keeps failing, update Zanvo on your computer.";
@@ -28,7 +28,7 @@ let browser: Browser;
 let platform: LocalPlatform;
 let uncaught: string[][] = [];
 
-/** The computer goes no further into a large file until it may. */
+/** The computer pauses a large file at this offset until the test allows more. */
 let bytesAllowed = Infinity;
 const waiting = new Set<() => void>();
 const pausingFiles: Service = {
@@ -73,7 +73,7 @@ afterAll(async () => {
   await platform?.close();
 });
 
-test("a paired phone downloads its computer's mobile UI, and opens by itself at the next start", async () => {
+test("a paired phone downloads its computer's mobile UI, and opens automatically at the next start", async () => {
   const phone = await start();
   allowBytes(MB);
   await pairByCode(phone, platform);
@@ -91,7 +91,7 @@ test("a paired phone downloads its computer's mobile UI, and opens by itself at 
   await phone.getByRole("heading", { name: UI_OF_COMPUTER }).waitFor();
 });
 
-test("a PIN is asked for at the next start, and wrong ones cost time", async () => {
+test("a PIN is required at the next start, and wrong ones cause a delay", async () => {
   const phone = await start({ hasCompanion: true });
   await createAccount(phone, "2468");
   await press(phone, "Download");
@@ -117,7 +117,7 @@ test("a PIN is asked for at the next start, and wrong ones cost time", async () 
   await phone.getByText("Zanvo Zoda 1.0.0 is a 2.9 MB download.").waitFor();
 });
 
-test("a computer without a mobile UI leaves it to the published feed, which the person confirms", async () => {
+test("a computer without a mobile UI falls back to the published feed, after the user confirms", async () => {
   platform.setComputerServesMobileUi(false);
   const phone = await start();
   await pairByCode(phone, platform);
@@ -161,7 +161,7 @@ test("a file with one changed byte from the paired computer is refused", async (
   await phone.getByRole("heading", { name: UI_OF_COMPUTER }).waitFor();
 });
 
-test("an account comes back on another phone by its name and recovery key", async () => {
+test("an account is recovered on another phone with its name and recovery key", async () => {
   const recoveryKey = await createAccount(await start({ hasCompanion: true }));
 
   const phone = await start({ link: RUN_HERE_LINK });
@@ -197,7 +197,7 @@ test("a connection that is cut during the download ends it, and the next try wor
   await phone.getByText(HALTED_DOWNLOAD).waitFor();
   void platform.computer.cut();
   allowBytes(Infinity);
-  // What was lost on the way never comes again, and the phone gives up on it.
+  // The lost data is never resent, so the phone times out.
   await phone.clock.fastForward(60_000);
   await phone.getByText(UPDATE_FAILED).waitFor();
 
@@ -257,7 +257,9 @@ async function start(how?: PhoneStart): Promise<Page> {
   return page;
 }
 
-/** On the phone's own server. Ends when the phone opens the new account, and gives its recovery key. */
+/**
+ * Creates an account on the phone's own server, waits until it opens, and returns its recovery key.
+ */
 async function createAccount(phone: Page, pin?: string): Promise<string> {
   await press(phone, "Run here");
   await press(phone, "Get started");
@@ -274,7 +276,7 @@ async function createAccount(phone: Page, pin?: string): Promise<string> {
   return recoveryKey;
 }
 
-/** How often the phone has noted that it accepted a mobile UI. */
+/** How many accepted mobile UIs the phone has registered. */
 async function registrations(phone: Page): Promise<number> {
   return phone.evaluate(async () => {
     const settle = <Result>(request: IDBRequest<Result>) =>

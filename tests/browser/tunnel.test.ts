@@ -50,18 +50,21 @@ afterAll(async () => {
   await platform?.close();
 });
 
-test.each(["code", "link"] as const)("a phone pairs by %s, once and for all", async (road) => {
-  const { page, failures } = await pairPhone(browser, platform, road);
-  await page.reload();
-  expect(await page.evaluate(() => phone.vault.listProfiles())).toMatchObject([
-    { transportPreference: "webrtc", pairedMachine: { machineId: platform.computer.machine.id } },
-  ]);
-  const isWhole = page.evaluate(async () =>
-    phone.comesBackTenfold((await phone.openTunnel()).transport),
-  );
-  expect(await isWhole).toBe(true);
-  expect(failures).toEqual([]);
-});
+test.each(["code", "link"] as const)(
+  "a phone pairs by %s and stays paired after a reload",
+  async (pairBy) => {
+    const { page, failures } = await pairPhone(browser, platform, pairBy);
+    await page.reload();
+    expect(await page.evaluate(() => phone.vault.listProfiles())).toMatchObject([
+      { transportPreference: "webrtc", pairedMachine: { machineId: platform.computer.machine.id } },
+    ]);
+    const isWhole = page.evaluate(async () =>
+      phone.comesBackTenfold((await phone.openTunnel()).transport),
+    );
+    expect(await isWhole).toBe(true);
+    expect(failures).toEqual([]);
+  },
+);
 
 test("a phone starts a session on its computer's machine through the tunnel", async () => {
   const { page } = await pairPhone(browser, platform);
@@ -77,7 +80,7 @@ test("a phone starts a session on its computer's machine through the tunnel", as
   ]);
 });
 
-test("a code that was used, or never given out, leads nowhere", async () => {
+test("a used or unknown code is rejected", async () => {
   const { code } = await platform.offerPairing();
   await claimCloudPairingMailbox(code, platform.origin);
   const { page } = await openPhone(browser, platform.origin);
@@ -126,7 +129,7 @@ test("replayed, forged and foreign frames change nothing", async () => {
   );
 });
 
-test("a cut connection is dialled again", async () => {
+test("a dropped connection is re-established", async () => {
   const [quiet, busy] = [await pairPhone(browser, platform), await pairPhone(browser, platform)];
 
   const tunnel = await quiet.page.evaluateHandle(() => phone.openTunnel());
@@ -146,11 +149,11 @@ test("a cut connection is dialled again", async () => {
   });
 
   await platform.computer.cut();
-  // Nothing was under way here, so the same tunnel goes on.
+  // Nothing was in flight here, so the same tunnel continues.
   pushEvent("after");
   expect(await nextEvent()).toBe("after");
   expect(await tunnel.evaluate(({ transport }) => phone.comesBackTenfold(transport))).toBe(true);
-  // Here something was lost, which takes another tunnel.
+  // Here data was lost, which requires a new tunnel.
   const end = download.evaluate(async (reader) => {
     while (!(await reader?.read())?.done);
   });

@@ -17,12 +17,12 @@ import {
 import { pairedProfileSecrets } from "@zanvo/zoda/pairing/pairedProfileSecrets";
 
 /**
- * The phone without its screens: what they do with the pairing, the vault and the tunnel, for tests that
- * drive the page from outside.
+ * The phone without its screens: pairing, vault and tunnel operations for tests that drive the page
+ * from outside.
  */
 export const vault = new AccountProfileVault();
 
-/** Takes what a person types or opens, and keeps the profile that comes of it. */
+/** Pairs with a typed code or a link, and stores the resulting profile. */
 export async function pair(
   codeOrLink: string,
   compareCode: (shown: string) => Promise<void>,
@@ -48,7 +48,7 @@ export async function pair(
 }
 
 export interface ReportingTunnel extends ExactPeerTunnel {
-  /** What went wrong where nobody waited for it. */
+  /** Background errors that no caller was awaiting. */
   readonly reports: readonly string[];
 }
 
@@ -66,7 +66,7 @@ export async function openTunnel(): Promise<ReportingTunnel> {
   return { ...tunnel, reports };
 }
 
-/** Opens another tunnel in place of one that broke. */
+/** A transport that opens a new tunnel whenever the current one breaks. */
 export async function openLastingTransport(): Promise<TunnelTransport> {
   return createReconnectingTunnelTransport({
     initial: await openTunnel(),
@@ -75,14 +75,14 @@ export async function openLastingTransport(): Promise<TunnelTransport> {
   });
 }
 
-/** Sends 1 MB to where it comes back ten times over. Says whether all of it did. */
+/** Posts 1 MB to an endpoint that echoes it ten times, and returns whether all of it came back. */
 export async function comesBackTenfold({
   fetch,
 }: Pick<TunnelTransport, "fetch">): Promise<boolean> {
-  // A prime, or chunks that changed places would look the same.
+  // A prime period, so that reordered chunks cannot look the same.
   const body = Uint8Array.from({ length: 1_000_000 }, (_, index) => index % 251);
-  const answer = await fetch("/tenfold", { method: "POST", body });
-  const bytes = new Uint8Array(await answer.arrayBuffer());
+  const response = await fetch("/tenfold", { method: "POST", body });
+  const bytes = new Uint8Array(await response.arrayBuffer());
   return (
     bytes.length === 10 * body.length &&
     bytes.every((byte, index) => byte === body[index % body.length])

@@ -8,7 +8,7 @@ export interface DrawingProps {
   readonly style?: StyleProp<ViewStyle>;
 }
 
-/** In place of vector drawings and of the glyphs of icon fonts, of which the layout sees the size alone. */
+/** Stands in for SVGs and icon font glyphs, of which only the size matters for layout. */
 export function Drawing({ size, width = size, height = size, style }: DrawingProps): ReactElement {
   return <View style={[{ width, height }, style]} />;
 }

@@ -1,8 +1,8 @@
 import { type ComponentType, createElement } from "react";
 
 /**
- * The browser's form of the toolkit turns styles into CSS and adds defaults of its own. The phone's layout
- * engine needs them as the client gave them, so every element carries them along instead.
+ * react-native-web turns styles into CSS and adds its own defaults. Yoga needs the original styles,
+ * so this module stores them on each element as a data attribute.
  */
 
 export interface GivenStyle {
@@ -16,7 +16,7 @@ interface StyledProps {
   readonly dataSet?: object;
 }
 
-/** A module of the toolkit, which has one component. */
+/** A react-native-web module whose default export is a component. */
 export interface ComponentModule {
   readonly default: ComponentType<StyledProps>;
 }
@@ -25,20 +25,20 @@ export function keepingStyle({ default: Component }: ComponentModule): Component
   return {
     default({ style, dataSet, ...props }) {
       const given = { ...flat(style), numberOfLines: props.numberOfLines };
-      const carried = { drawnBy: Component.displayName, givenStyle: JSON.stringify(given) };
+      const carried = { renderedBy: Component.displayName, givenStyle: JSON.stringify(given) };
       return createElement(Component, { ...props, dataSet: { ...dataSet, ...carried } });
     },
   };
 }
 
-/** Empty for an element that the toolkit did not draw. */
+/** Empty for an element that react-native-web did not render. */
 export function givenStyle(element: Element): GivenStyle {
   return JSON.parse(element.getAttribute("data-given-style") ?? "{}");
 }
 
-/** The name of the toolkit's component. */
-export function drawnBy(element: Element): string | null {
-  return element.getAttribute("data-drawn-by");
+/** The name of the react-native-web component that rendered the element. */
+export function renderedBy(element: Element): string | null {
+  return element.getAttribute("data-rendered-by");
 }
 
 function flat(style: unknown): object {

@@ -1,11 +1,11 @@
 import { letterWidth, textSize } from "./textSize";
 import type { Box, LaidOut } from "./yogaLayout";
 
-/** Letters are measured roughly. */
+/** Tolerance in pixels, because text is measured only approximately. */
 const SLACK = 1;
-/** A longer word, such as an address, may go on in the next line. */
+/** A longer word, such as a URL, may break across lines. */
 const LONGEST_WHOLE_WORD = 14;
-/** What a text that is cut must still show. */
+/** The fewest letters that a truncated text must still show. */
 const FEWEST_LETTERS = 3;
 const SMALLEST_TARGET = 16;
 
@@ -16,24 +16,24 @@ interface Edges {
   readonly bottom: number;
 }
 
-/** Where something stands. */
+/** The context that an element inherits from its ancestors. */
 interface Surroundings {
-  /** The part of the window in which it can be seen. */
+  /** The part of the window in which the element is visible. */
   readonly sight: Edges;
-  /** What it scrolls with. */
+  /** The nearest scrolling ancestor. */
   readonly scroller: Element | null;
-  /** The labels of all that is around it. */
+  /** The ancestors' labels. */
   readonly path: readonly string[];
 }
 
-/** A text, or something to press. */
+/** A visible text or pressable element. */
 interface Shown extends LaidOut, Surroundings {
   readonly name: string;
-  /** The letters of a text often take less than the text. */
-  readonly drawn: Edges;
+  /** The area that the content covers, which for a text is often smaller than its box. */
+  readonly contentEdges: Edges;
 }
 
-/** Names every text of a window that nobody could read, and all that nobody could press. */
+/** Lists every text in a window that cannot be read and every control that cannot be pressed. */
 export function layoutFaults(window: LaidOut): string[] {
   const sight = edgesOf(window.box);
   const shown = [...whatShows(window, { sight, scroller: null, path: [] })];
@@ -41,7 +41,7 @@ export function layoutFaults(window: LaidOut): string[] {
     ...(isWithin(edgesOf(part.box), part.sight) ? [] : [`${part.name} is out of sight`]),
     ...(isCut(part) ? [`${part.name} has too little room`] : []),
     ...(isTooSmall(part) ? [`${part.name} is too small to press`] : []),
-    // What comes later is drawn above.
+    // Later elements are painted on top.
     ...shown
       .slice(index + 1)
       .filter((later) => covers(later, part))
@@ -57,7 +57,7 @@ function* whatShows(part: LaidOut, around: Surroundings): Generator<Shown> {
     const [left, top, width, height] = [box.left, box.top, box.width, box.height].map(Math.round);
     const place = [...around.path, `${left},${top} ${width}×${height}`].join(" > ");
     const name = `"${short(text ?? label ?? element.textContent ?? "")}" (${place})`;
-    yield { ...part, ...around, name, drawn: drawnEdges(part) };
+    yield { ...part, ...around, name, contentEdges: contentEdgesOf(part) };
   }
   const inside = {
     sight: sightInside(part, around.sight),
@@ -69,14 +69,14 @@ function* whatShows(part: LaidOut, around: Surroundings): Generator<Shown> {
 
 const short = (text: string): string => (text.length > 40 ? `${text.slice(0, 40)}…` : text);
 
-/** Some texts hold a line open and show nothing. */
+/** Some texts are invisible placeholders that only reserve a line. */
 const hasLetters = (text: string): boolean => /[^\s\u200B]/.test(text);
 
 const isPressable = (element: Element): boolean => element.matches("a, button, [tabindex]");
 
 const isScroller = ({ style }: LaidOut): boolean => "overflowX" in style;
 
-/** What scrolls brings all that is in it into sight, provided that it is in sight itself. */
+/** A scroll view makes all its content reachable, provided that it is visible itself. */
 function sightInside(part: LaidOut, sight: Edges): Edges {
   const { style, box } = part;
   const edges = edgesOf(box);
@@ -102,13 +102,13 @@ function isTooSmall({ element, box }: Shown): boolean {
   return isPressable(element) && Math.min(box.width, box.height) < SMALLEST_TARGET;
 }
 
-function covers(later: Shown, { text, drawn, scroller }: Shown): boolean {
+function covers(later: Shown, { text, contentEdges, scroller }: Shown): boolean {
   if (text === null || later.scroller !== scroller) return false;
-  const { left, top, right, bottom } = common(later.drawn, drawn);
+  const { left, top, right, bottom } = common(later.contentEdges, contentEdges);
   return right - left > SLACK && bottom - top > SLACK;
 }
 
-function drawnEdges({ text, style, box }: LaidOut): Edges {
+function contentEdgesOf({ text, style, box }: LaidOut): Edges {
   const edges = edgesOf(box);
   if (text === null) return edges;
   const rest = Math.max(0, box.width - textSize(text, style, box.width).width);

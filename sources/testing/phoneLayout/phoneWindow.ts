@@ -3,9 +3,9 @@ import { afterEach } from "vitest";
 import { layoutFaults } from "./layoutFaults";
 import { type Box, type LaidOut, layOutWindow } from "./yogaLayout";
 
-/** Gives the tests' page, which has no layout of its own, the window and the layout of a phone. */
+/** Gives jsdom, which computes no layout, the window size and layout of a phone. */
 
-/** The narrowest that counts, and a usual one. */
+/** The narrowest supported phone and a typical one. */
 const PHONES = [
   { width: 320, height: 640 },
   { width: 390, height: 844 },
@@ -16,7 +16,7 @@ let boxes = new Map<Element, Box>();
 const NOWHERE: Box = { left: 0, top: 0, width: 0, height: 0 };
 const boxOf = (element: Element): Box => boxes.get(element) ?? NOWHERE;
 
-/** Whose size the toolkit wants to know, and what it was told last. */
+/** The elements that react-native-web observes, each with its last reported box. */
 const observed = new Map<Element, Box>();
 let announce: (elements: readonly Element[]) => void = () => {};
 
@@ -45,7 +45,10 @@ Element.prototype.getBoundingClientRect = function () {
   return DOMRect.fromRect({ x, y, width, height });
 };
 
-/** The toolkit makes one for all `onLayout` listeners, and asks the element itself for its size. */
+/**
+ * react-native-web creates one observer for all `onLayout` listeners and reads sizes from the
+ * elements.
+ */
 globalThis.ResizeObserver = class implements ResizeObserver {
   constructor(callback: ResizeObserverCallback) {
     announce = (elements) =>
@@ -66,7 +69,9 @@ function take(next: typeof phone): void {
 
 afterEach(() => take(PHONES[0]));
 
-/** What is wrong on each phone with all that the test has drawn: see `layoutFaults`. */
+/**
+ * The layout faults of everything that the test has rendered, on each phone; see `layoutFaults`.
+ */
 export async function faultsOnPhones(): Promise<string[]> {
   const faults: string[] = [];
   for (const next of PHONES) {
@@ -77,7 +82,9 @@ export async function faultsOnPhones(): Promise<string[]> {
   return faults;
 }
 
-/** The page, and every modal over it. Some views are drawn anew once their size is known. */
+/**
+ * Lays out the page and its modals repeatedly, as some views re-render once their size is known.
+ */
 async function layOut(): Promise<LaidOut[]> {
   let resized: Element[] = [];
   for (let round = 0; round < 10; round += 1) {

@@ -3,7 +3,9 @@ import "./phoneWindow";
 import { vi } from "vitest";
 import type { ComponentModule } from "./givenStyle";
 
-/** The client draws as it does on a phone, and the phone's layout engine gets to see what it draws. */
+/**
+ * Test setup: renders the client as on a phone and exposes its styles to the Yoga layout engine.
+ */
 
 vi.mock("@zanvo/zoda/platform/target", () => ({
   isNativeBuild: true,

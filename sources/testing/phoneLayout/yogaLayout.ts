@@ -1,13 +1,13 @@
 import type { Size } from "@zanvo/zoda/platform/windowSize";
 import Yoga, { Direction, Errata, MeasureMode, type Node } from "yoga-layout";
-import { drawnBy, type GivenStyle, givenStyle } from "./givenStyle";
+import { type GivenStyle, givenStyle, renderedBy } from "./givenStyle";
 import { textSize } from "./textSize";
 import { applyStyle } from "./yogaStyle";
 
-/** Lays elements out with the engine that the phone's toolkit lays out with. */
+/** Lays out DOM elements with Yoga, the layout engine of React Native. */
 
 export interface Box extends Size {
-  /** From the window's edges. */
+  /** Relative to the window. */
   readonly left: number;
   readonly top: number;
 }
@@ -16,17 +16,17 @@ export interface LaidOut {
   readonly element: Element;
   readonly style: GivenStyle;
   readonly box: Box;
-  /** The letters of a text or a field; null for everything else. */
+  /** The content of a text or an input; null for other elements. */
   readonly text: string | null;
   readonly children: readonly LaidOut[];
 }
 
-// As the toolkit sets it up, but for the rounding to whole pixels.
+// Configured as in React Native, except that nothing is rounded to whole pixels.
 const config = Yoga.Config.create();
 config.setErrata(Errata.All);
 config.setPointScaleFactor(0);
 
-/** Gives an element the whole window, as a page or a modal has it. */
+/** Lays out an element that fills the window, such as a page or a modal. */
 export function layOutWindow(element: Element, { width, height }: Size): LaidOut {
   const window = styled(element);
   window.node.calculateLayout(width, height, Direction.LTR);
@@ -60,12 +60,12 @@ function lettersOf(element: Element): string | null {
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
     return element.value || element.placeholder;
   }
-  return drawnBy(element) === "Text" ? element.textContent : null;
+  return renderedBy(element) === "Text" ? element.textContent : null;
 }
 
-function placed({ node, children, ...drawn }: Styled, left: number, top: number): LaidOut {
+function placed({ node, children, ...rest }: Styled, left: number, top: number): LaidOut {
   const inParent = node.getComputedLayout();
   const { width, height } = inParent;
   const box = { left: left + inParent.left, top: top + inParent.top, width, height };
-  return { ...drawn, box, children: children.map((child) => placed(child, box.left, box.top)) };
+  return { ...rest, box, children: children.map((child) => placed(child, box.left, box.top)) };
 }

@@ -1,7 +1,7 @@
 import Yoga, { Edge, Gutter, type Node, Overflow } from "yoga-layout";
 import type { GivenStyle } from "./givenStyle";
 
-/** Tells the layout engine what a style says about places and sizes. */
+/** Applies a style's layout properties to a Yoga node. */
 export function applyStyle(node: Node, style: GivenStyle): void {
   for (const [property, value] of Object.entries(style)) {
     if (value !== null) SETTERS[property]?.(node, value as never);
@@ -11,7 +11,7 @@ export function applyStyle(node: Node, style: GivenStyle): void {
 type Setter = (node: Node, value: never) => void;
 type Length = number | `${number}%`;
 
-/** The engine's constant for a word of a style, as ALIGN_FLEX_START for "flex-start". */
+/** The Yoga constant for a style keyword, such as ALIGN_FLEX_START for "flex-start". */
 function constant(group: string, word: string): never {
   const name = word === "nowrap" ? "no-wrap" : word;
   const key = `${group}_${name.replace("-", "_").toUpperCase()}` as keyof typeof Yoga;
@@ -55,6 +55,6 @@ const SETTERS: Readonly<Record<string, Setter>> = {
   position: (node, value: string) => node.setPositionType(constant("POSITION_TYPE", value)),
   display: (node, value: string) => node.setDisplay(constant("DISPLAY", value)),
   overflow: (node, value: string) => node.setOverflow(constant("OVERFLOW", value)),
-  // Only a view that scrolls says it by direction.
+  // Only scroll views set overflow per axis.
   overflowX: (node) => node.setOverflow(Overflow.Scroll),
 };
