@@ -5,7 +5,7 @@ import type { ReactElement } from "react";
 import { View } from "react-native";
 import type { ControlFamily } from "./family";
 
-/** A count stands over the corner of what it counts for. */
+/** A placeholder control with a count badge over its corner. */
 function Counted(badge: CountBadgeProps): ReactElement {
   const { surface2 } = useZodaTheme();
   return (

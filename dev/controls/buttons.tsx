@@ -17,7 +17,7 @@ function button(label: string, props: Partial<ControlButtonProps> = {}): ReactEl
   return <Button key={label} label={label} onPress={press} {...props} />;
 }
 
-/** A variant in its states; hovered and pressed come from the pointer, the focus ring from the keyboard. */
+/** A variant in each state. Use the pointer and keyboard to see hover, press and focus. */
 function inStates(variant: ControlButtonProps["variant"]): ReactElement[] {
   return [
     button("At rest", { variant }),

@@ -4,12 +4,12 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { type ReactElement, type ReactNode, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 
-/** Controls that belong together, in every state that is worth a look. */
+/** A group of related controls, in every state worth inspecting. */
 export interface ControlFamily {
   readonly title: string;
-  /** The room of one state, for controls that fill the width they are given. */
+  /** The width of each state, for controls that fill the width they are given. */
   readonly width?: number;
-  /** By what the state shows. Several controls stand beside each other. */
+  /** The controls to render side by side, keyed by the state's caption. */
   readonly states: Readonly<Record<string, ReactNode>>;
 }
 
@@ -34,7 +34,7 @@ export function FamilySection({ title, width, states }: ControlFamily): ReactEle
   );
 }
 
-/** Keeps the value of a control, as its screen does. */
+/** Holds a controlled component's value, as a real screen would. */
 export function Held<Value>({
   initial,
   children,
@@ -46,7 +46,7 @@ export function Held<Value>({
   return children(value, setValue);
 }
 
-/** A button that opens what then asks to be closed. */
+/** A button that opens an overlay and passes it a function to close itself. */
 export function opener(label: string, open: (close: () => void) => ReactNode): ReactElement {
   return (
     <Held key={label} initial={false}>
@@ -60,7 +60,7 @@ export function opener(label: string, open: (close: () => void) => ReactNode): R
   );
 }
 
-/** For controls that look different once there is something to press. */
+/** A no-op handler, for controls that look different when they are pressable. */
 export const press = (): void => {};
 
 const styles = StyleSheet.create({

@@ -37,7 +37,7 @@ function Folding(): ReactElement {
   );
 }
 
-/** Plays an entrance again. */
+/** Adds a button that replays an entrance animation. */
 function replayed(entrance: (key: number) => ReactElement | ReactElement[]): ReactElement {
   return (
     <Held initial={0}>

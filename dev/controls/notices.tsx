@@ -26,7 +26,7 @@ const empty = {
   onAction: press,
 } as const;
 
-/** At once, and for as long as somebody may look at it. */
+/** Show immediately, and never switch to the "slow" text while someone is looking. */
 const loading = { revealAfterMs: 0, slowAfterMs: 3_600_000 };
 
 export const notices: ControlFamily = {

@@ -19,9 +19,9 @@ const NATIVE_ACCOUNT_RECOVERY_TAG = "zanvo-native-account-recovery-v3";
 
 export interface AccountServerOptions {
   readonly serverIdentity?: string;
-  /** How long an access token lives; the client learns of its end by a 401. */
+  /** The lifetime of an access token. The client discovers its expiry through a 401. */
   readonly accessTokenSeconds?: number;
-  /** Further members of the capability document, such as the signaling endpoint. */
+  /** Extra fields for the capability document, such as the signaling endpoint. */
   readonly capabilities?: () => object;
   /** The account's machines, projects, workspaces and sessions; without it the lists are empty. */
   readonly bootstrap?: (accountId: string) => object;
@@ -30,13 +30,14 @@ export interface AccountServerOptions {
 export interface AccountServer extends Service {
   readonly serverIdentity: string;
   /**
-   * Null unless the request proves its sender: a phone by its access token and a fresh proof of its key,
-   * a browser by its worker's signature. That is checked in `fetch`, so list this service first.
+   * The authenticated sender, or null. A phone sends its access token and a fresh DPoP proof, a
+   * browser its worker's signature. The signature is checked in `fetch`, so list this service
+   * first.
    */
   authenticate(request: Request): AuthenticatedDevice | null;
-  /** Lets a paired device in. Returns its device id. */
+  /** Enrols a paired device and returns its device id. */
   enrolDevice(enrolment: DeviceEnrolment): string;
-  /** Lets every browser session expire. */
+  /** Expires every browser session. */
   endBrowserSessions(): void;
 }
 
@@ -69,7 +70,7 @@ const sessionSchema = v.object({
 });
 const refreshSchema = v.object({ refreshToken: text });
 
-/** The account server of the local platform. It knows accounts only as long as it runs. */
+/** The local platform's account server. It keeps its accounts in memory. */
 export function createAccountServer(options: AccountServerOptions = {}): AccountServer {
   const { serverIdentity = "local-platform", accessTokenSeconds = 900 } = options;
   const registry = new AccountRegistry(serverIdentity);

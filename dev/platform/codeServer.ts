@@ -3,14 +3,14 @@ import type { ControlHub } from "./controlHub";
 import type { Service } from "./serve";
 
 export interface CodeServerOptions {
-  /** The account that a request proves to speak for, or null. */
+  /** The request's authenticated account id, or null. */
   readonly accountOf: (request: Request) => string | null;
-  /** Hears of every write. */
+  /** Notified of every write. */
   readonly hub: ControlHub;
 }
 
 export interface CodeServer extends Service {
-  /** Files a durable event and wakes the account's clients to read it. */
+  /** Stores a durable event and notifies the account's clients to read it. */
   publish(accountId: string, event: { readonly type: string; readonly data?: unknown }): void;
 }
 
@@ -26,7 +26,7 @@ interface AccountData {
   readonly events: unknown[];
 }
 
-/** What a client reads and writes of its account under "/v1". */
+/** The "/v1" API through which a client reads and writes its account's data. */
 export function createCodeServer({ accountOf, hub }: CodeServerOptions): CodeServer {
   const accounts = new Map<string, AccountData>();
 
@@ -40,7 +40,11 @@ export function createCodeServer({ accountOf, hub }: CodeServerOptions): CodeSer
     hub.send(accountId, { type: "state.invalidate", payload: { topic: "entities", entityType } });
   }
 
-  async function answer(request: Request, url: URL, accountId: string): Promise<Response | null> {
+  async function handleRequest(
+    request: Request,
+    url: URL,
+    accountId: string,
+  ): Promise<Response | null> {
     const data = dataOf(accountId);
     const route = `${request.method} ${url.pathname}`;
     switch (route) {
@@ -74,7 +78,7 @@ export function createCodeServer({ accountOf, hub }: CodeServerOptions): CodeSer
       if (!url.pathname.startsWith("/v1/")) return null;
       const accountId = accountOf(request);
       return accountId
-        ? answer(request, url, accountId)
+        ? handleRequest(request, url, accountId)
         : Response.json({ error: "unauthorized" }, { status: 401 });
     },
     publish(accountId, event) {

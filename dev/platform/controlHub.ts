@@ -26,11 +26,11 @@ export interface HubToken {
 
 export interface ControlHub extends Service {
   issueToken(accountId: string): HubToken;
-  /** Tells every connected client of the account. */
+  /** Sends an event to every connected client of the account. */
   send(accountId: string, event: ControlEvent): void;
-  /** Cuts the connections as a lost network does. */
+  /** Drops all connections, as a network failure would. */
   drop(): void;
-  /** Asks the clients to leave and not to come back by themselves. */
+  /** Closes all connections and tells the clients not to reconnect. */
   dismiss(): void;
   connectionCount(): number;
 }
@@ -88,7 +88,7 @@ export function createControlHub(): ControlHub {
   };
 }
 
-/** Browsers cannot give a WebSocket headers, so they put the token into the address. */
+/** Browsers cannot set WebSocket headers, so they pass the token in the URL. */
 function presentedToken(request: IncomingMessage, url: URL): string {
   const fromHeader = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1];
   return fromHeader ?? url.searchParams.get("access_token") ?? "";

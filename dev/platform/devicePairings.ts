@@ -49,13 +49,13 @@ interface DevicePairing {
   readonly expiresAtMs: number;
   state: "open" | "claimed" | "approved";
   claimant?: v.InferOutput<typeof claimantSchema>;
-  /** The server's own name for the claim. */
+  /** The server's own verification code for the claim. */
   verificationZoda?: string;
   encryptedContentKey?: string;
   deviceId?: string;
 }
 
-/** The account server's share in the pairing of devices. */
+/** The account server's device pairing endpoints. */
 export function createDevicePairings(
   accountServer: Pick<AccountServer, "serverIdentity" | "authenticate" | "enrolDevice">,
 ): Service {
@@ -145,11 +145,11 @@ export interface ComputerAccount {
   readonly serverUrl: string;
   readonly accountId: string;
   readonly accountContentKey: Uint8Array;
-  /** Reaches the account server with the account's authorization. */
+  /** Sends an authorized request to the account server. */
   authorizedFetch(path: string, init?: RequestInit): Promise<Response>;
 }
 
-/** Makes a new account at the server and opens it. */
+/** Creates an account on the server and unlocks it. */
 export async function createComputerAccount(serverUrl: string): Promise<ComputerAccount> {
   const { profile } = await createNativeAuthV3Account({
     serverUrl,
@@ -172,22 +172,22 @@ export async function createComputerAccount(serverUrl: string): Promise<Computer
   };
 }
 
-/** An offer as the person at the computer sees it. */
+/** A pairing offer as the user at the computer sees it. */
 export interface PairingOffer {
   /** To be typed on the phone. */
   readonly code: string;
   readonly link: string;
   /** To be compared with the one on the phone; null until a device has claimed the offer. */
   verificationCode(): Promise<string | null>;
-  /** Lets in the device whose code was shown last. */
+  /** Approves the device whose code was shown last. */
   approve(): Promise<void>;
   cancel(): Promise<void>;
 }
 
 /**
- * Offers to let a phone into the account and to the machine, through the relay. The account becomes
- * that of this process's default host. A browser needs a `direct` offer: it signs in at the offer's
- * address, and a relay session forwards only the claim.
+ * Creates an offer, via the relay, to pair a phone with the account and the machine. As a side
+ * effect, the account becomes that of this process's default host. A browser needs a `direct`
+ * offer, because it signs in at the offer's URL and a relay session forwards only the claim.
  */
 export async function offerDevicePairing(
   account: ComputerAccount,

@@ -24,16 +24,18 @@ import { createPublishedFeed, type PublishedFeed } from "./publishedFeed";
 import { type RunningServer, type Service, serve } from "./serve";
 import { createSignalingService } from "./signalingService";
 
-/** Where the phone's own code server answers, and under which address a paired computer knows itself. */
+/** The port of the phone's own code server, and of a paired computer's own server URL. */
 const CODE_SERVER_PORT = 13_040;
 const CODE_SERVER_ORIGIN = `http://127.0.0.1:${CODE_SERVER_PORT}`;
 
 export interface LocalPlatformOptions {
-  /** Of the services that every phone and computer reaches; the client's build names it. 0 takes any free one. */
+  /**
+   * The port of the shared services, which the client's build settings name. 0 picks a free one.
+   */
   readonly port: number;
-  /** Answer beside the platform's own, at the same address. */
+  /** Extra services on the same port as the platform's own. */
   readonly pages?: (platform: LocalPlatform) => readonly Service[];
-  /** Answer through the tunnel, before the computer's own. */
+  /** Extra services behind the tunnel, tried before the computer's own. */
   readonly computerServices?: readonly Service[];
   /** The built mobile UI that the paired computer serves. Without it, the computer serves a placeholder. */
   readonly mobileUiScript?: Uint8Array;
@@ -48,25 +50,25 @@ export interface Server {
   readonly services: readonly Service[];
 }
 
-/** Everything outside the client that it needs to be tried: in memory, on the loopback address. */
+/** Everything that the client needs in order to run locally: in memory, on the loopback address. */
 export interface LocalPlatform {
   readonly origin: string;
-  /** A page takes mobile UIs signed with this key. */
+  /** The public key with which a page verifies mobile UIs. */
   readonly publisherKey: string;
   /** Keeps the accounts that browsers create at `origin`. */
   readonly browserServer: Server;
-  /** Not offered at first, so each browser keeps its profiles itself. */
+  /** Disabled initially, so that each browser stores its own profiles. */
   readonly deviceVault: DeviceVault;
   readonly feed: PublishedFeed;
   readonly computer: PairedComputer;
   /** The mobile UI that the computer itself serves. */
   readonly computerMobileUi: PairedMobileUpdates;
-  /** Without one, phones of the computer's account get theirs from the published feed. */
+  /** If false, phones of the computer's account get their mobile UI from the published feed. */
   setComputerServesMobileUi(serves: boolean): void;
   offerPairing(): Promise<PairingOffer>;
   /** Invites a browser into a new account on `browserServer`. */
   offerBrowserPairing(): Promise<PairingOffer>;
-  /** The code server on the phone itself, which its companion app starts. */
+  /** Starts or stops the code server on the phone itself, as its companion app would. */
   setPhoneServerRuns(runs: boolean): Promise<void>;
   close(): Promise<void>;
 }

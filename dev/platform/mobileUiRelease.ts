@@ -1,23 +1,23 @@
 import { createHash, generateKeyPairSync, randomBytes, randomUUID, sign } from "node:crypto";
 
-/** Signs what phones accept as a mobile UI. */
+/** Signs mobile UI releases. */
 export interface Publisher {
-  /** SPKI in unpadded base64url, as the client's page takes it in its address. */
+  /** SPKI in unpadded base64url, as the client's page expects it in its URL. */
   readonly publicKey: string;
-  /** The engine's signature header. */
+  /** Returns the value of the update engine's signature header. */
   sign(manifest: Uint8Array): string;
 }
 
 export interface MobileUiReleaseOptions {
   readonly publisher: Publisher;
-  /** What the new UI calls itself. */
+  /** The title that the placeholder UI shows. */
   readonly title: string;
   readonly runtimeVersion: string;
   readonly desktopVersion?: string;
   readonly channel?: string;
   /** A built mobile UI (`dev/mobileUi`), served instead of the placeholder. */
   readonly script?: Uint8Array | undefined;
-  /** How much there is to download beside the UI's script. */
+  /** The size of a filler asset that is downloaded along with the UI's script. */
   readonly pictureBytes?: number;
 }
 
@@ -46,7 +46,10 @@ export function createPublisher(): Publisher {
   };
 }
 
-/** Without a `script`: a placeholder that names its update and account, and a picture that takes a while. */
+/**
+ * Without a `script`, the release is a placeholder that shows its update id and account, plus a
+ * large filler picture.
+ */
 export function createMobileUiRelease(options: MobileUiReleaseOptions): MobileUiRelease {
   const {
     publisher,
@@ -105,7 +108,7 @@ export function digestOf(bytes: Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
 }
 
-/** What arrives when a single byte has changed on the way. */
+/** A copy with one byte changed, to simulate corruption in transit. */
 export function withChangedByte(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const changed = new Uint8Array(bytes);
   changed[0] = (changed[0] ?? 0) ^ 1;
@@ -116,7 +119,7 @@ function asset(contentType: string, content: Uint8Array): MobileUiReleaseAsset {
   return { key: digestOf(content), contentType, bytes: new Uint8Array(content) };
 }
 
-/** Runs in the page with its `stage`: see `startMobileUi`. */
+/** The script runs in the page and receives `stage`; see `startMobileUi`. */
 function placeholderScript(title: string): string {
   return `
 const lines = [

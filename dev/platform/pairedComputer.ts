@@ -20,42 +20,42 @@ import { createLink, type Link, type Tampering } from "./pairedComputerLink";
 import { provideWebSocket, type Service } from "./serve";
 
 export interface PairedComputerOptions {
-  /** The account's key, of 32 bytes, which every device of the account holds. */
+  /** The 32-byte key that all devices of the account share. */
   readonly accountContentKey: Uint8Array;
   /** "ws://127.0.0.1:<port>" */
   readonly signalingEndpoint: string;
-  /** The address by which the services know themselves. */
+  /** The origin that the services see in request URLs. */
   readonly serverUrl: string;
-  /** Answer what comes through the tunnel. */
+  /** These handle the requests that come through the tunnel. */
   readonly services: readonly Service[];
 }
 
-/** The computer that a phone is paired with, as far as the phone can tell. */
+/** A simulated computer for phones to pair with. */
 export interface PairedComputer {
   /** As the account's devices know it, with its public keys. */
   readonly machine: PairableMachine;
   /**
-   * Ends the connections to all phones, while the computer stays in the signaling room. Settles once
-   * they have dialled again, for which a browser needs some 20 seconds. What is under way is lost, and
-   * with it the tunnel: its frames are numbered and never sent twice.
+   * Drops the connections to all phones but stays in the signaling room. Resolves once they have
+   * reconnected, which takes a browser about 20 seconds. Data in flight is lost, which breaks that
+   * tunnel: its frames are numbered and never resent.
    */
   cut(): Promise<void>;
-  /** Switched off, it is in no signaling room and none of its phones is connected. */
+  /** While off, the computer is not in the signaling room and has no phones connected. */
   setOn(isOn: boolean): Promise<void>;
-  /** Replaces the tampering in force; called without, nothing is changed any more. */
+  /** Replaces the current tampering. Call it without an argument to stop tampering. */
   tamper(tampering?: Tampering): void;
   close(): void;
 }
 
 interface Phone {
-  /** Lasts over several links: a phone that dials again goes on where it was. */
+  /** Outlives a link, so that a phone that reconnects resumes where it was. */
   readonly channel: ComputerChannel;
   readonly exchanges: Exchanges;
   link: Link | undefined;
   onConnected: () => void;
 }
 
-/** Joins the account's signaling room and serves every phone that dials. */
+/** Joins the account's signaling room and serves every phone that connects. */
 export async function startPairedComputer(options: PairedComputerOptions): Promise<PairedComputer> {
   provideWebSocket();
   const { accountContentKey, signalingEndpoint, services, serverUrl } = options;
@@ -98,7 +98,7 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
     return phone;
   }
 
-  async function answerCall(from: string, offer: string): Promise<void> {
+  async function acceptConnection(from: string, offer: string): Promise<void> {
     const phone = phones.get(from) ?? meet(from);
     phone.link?.close();
     const link = createLink({
@@ -112,7 +112,7 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
   }
 
   signaling.onOffer(({ from, sdp }) => {
-    answerCall(from, sdp.sdp).catch((error) => console.warn("[paired computer]", error));
+    acceptConnection(from, sdp.sdp).catch((error) => console.warn("[paired computer]", error));
   });
   signaling.onCandidate(({ from, candidate }) => phones.get(from)?.link?.addCandidate(candidate));
 
@@ -143,7 +143,7 @@ export async function startPairedComputer(options: PairedComputerOptions): Promi
       },
     },
     async cut() {
-      // A phone that has left the room will not dial again.
+      // A phone that has left the room will not reconnect.
       const room = signaling.getPeers().map(({ deviceId }) => deviceId);
       const connected = [...phones].filter(
         ([deviceId, { link }]) => link?.isOpen && room.includes(deviceId),

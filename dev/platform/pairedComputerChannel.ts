@@ -20,8 +20,8 @@ const TUNNEL_HANDSHAKE_TAG = "zanvo-protected-tunnel-handshake-v3";
 const TUNNEL_MACHINE_KEY_TAG = "zanvo-protected-tunnel-machine-to-client-key-v3";
 
 /**
- * The computer's end of the protected tunnel. Its keys and checks are written out here and not taken
- * from the client: a fault that both ends shared would show in no test.
+ * The computer's end of the protected tunnel. Key derivation and checks are deliberately
+ * reimplemented here: a bug shared by both ends would not show in any test.
  */
 const PROTOCOL_VERSION = 3;
 const SUITE = "xchacha20-poly1305-hkdf-sha256-v1";
@@ -74,15 +74,15 @@ export interface ComputerChannelOptions {
   readonly machineId: string;
   readonly exchangeKeys: ExchangeKeyPair;
   readonly clientDeviceId: string;
-  /** As the phone advertises it at the moment, in base64url. */
+  /** The key that the phone currently advertises, in base64url. */
   readonly clientExchangePublicKey: () => string;
-  /** Takes one whole message for the phone; fails when the phone cannot be reached. */
+  /** Sends one whole message to the phone; throws if it is unreachable. */
   readonly send: (message: Uint8Array) => void;
   readonly onFrame: (tunnelFrame: Uint8Array) => void;
 }
 
 export interface ComputerChannel {
-  /** Takes one whole message from the phone. Fails, and changes nothing, when it is not in order. */
+  /** Handles one whole message from the phone. Throws, changing nothing, if it is invalid. */
   receive(message: Uint8Array): void;
   send(tunnelFrame: Uint8Array, exchangeId: string): void;
 }

@@ -2,7 +2,7 @@ import { serializeFrame } from "@zanvo/zoda/host/multiDevice/tunnelFrames";
 import { expect, test, vi } from "vitest";
 import { createExchanges } from "./pairedComputerExchanges";
 
-test("an answer ends when its phone leaves", async () => {
+test("a response is cancelled when its phone disconnects", async () => {
   const cancel = vi.fn();
   const pull = (body: ReadableStreamDefaultController): void => body.enqueue(new Uint8Array(10));
   const send = vi.fn().mockReturnValueOnce(undefined).mockThrow(new Error("The phone has left."));

@@ -8,17 +8,17 @@ import { quietly } from "@zanvo/zoda/lib/quietly";
 import { answer, type Service } from "./serve";
 
 /**
- * With the headers of the chunk, of the seal and of the data channel's fragment it just fills one
- * fragment; a few more bytes would cost a second one for every chunk.
+ * Together with the chunk, encryption and fragment headers, this just fills one data channel
+ * fragment. A few more bytes would need a second fragment for every chunk.
  */
 const CHUNK_BYTES = 32_768 - 128;
 
 export interface ExchangesOptions {
   readonly services: readonly Service[];
-  /** The tunnel carries paths alone; the services know themselves by this origin. */
+  /** The tunnel carries only paths; this origin turns them into URLs for the services. */
   readonly serverUrl: string;
   readonly send: (tunnelFrame: Uint8Array, exchangeId: string) => void;
-  /** Settles once there is room for more. */
+  /** Resolves once the send buffer has room again. */
   readonly drained: () => Promise<void>;
 }
 
@@ -34,7 +34,7 @@ interface Exchange {
 
 type RequestFrame = Extract<TunnelFrame, { t: "req" }>;
 
-/** Answers the phone's requests through the services of the local platform. */
+/** Handles the phone's tunnelled requests with the local platform's services. */
 export function createExchanges(options: ExchangesOptions): Exchanges {
   const exchanges = new Map<string, Exchange>();
   const send = (frame: TunnelFrame): void => options.send(serializeFrame(frame), frame.id);
@@ -57,7 +57,7 @@ export function createExchanges(options: ExchangesOptions): Exchanges {
       if (!abort.signal.aborted) send({ t: "err", id, message: (error as Error).message });
     } finally {
       exchanges.delete(id);
-      // What is left of a body has no reader any more.
+      // Nothing will read the rest of the body.
       abort.abort();
     }
   }
@@ -88,7 +88,7 @@ export function createExchanges(options: ExchangesOptions): Exchanges {
     receive(tunnelFrame) {
       const frame = parseFrame(tunnelFrame);
       const exchange = frame && exchanges.get(frame.id);
-      // It fails only when the phone has left, whom there is nothing to tell.
+      // This rejects only if the phone has disconnected, so there is nobody to report it to.
       if (frame?.t === "req") quietly(() => open(frame));
       if (frame?.t === "cancel") exchange?.abort.abort();
       if (frame?.t === "chunk") {
@@ -112,7 +112,7 @@ function createBody() {
   return { stream, controller };
 }
 
-/** Body bytes go without base64 in this direction. */
+/** In this direction, body bytes are sent as binary rather than base64. */
 function binaryChunk(id: string, seq: number, data: Uint8Array): Uint8Array {
   const encodedId = Buffer.from(id);
   const header = Buffer.alloc(8);

@@ -17,13 +17,13 @@ export const LOOPBACK_CONNECTION: RTCPeerConnectionConfig = {
     localCandidate.host === LOOPBACK && remoteCandidate.host === LOOPBACK,
 };
 
-/** Gives what goes out in place of the bytes: nothing, the same twice, something forged. */
+/** Returns what to send instead of the bytes: nothing, duplicates or forgeries. */
 type Change = (bytes: Uint8Array) => readonly Uint8Array[];
 
-/** What a test does to what the phone gets. */
+/** How a test tampers with the data sent to the phone. */
 export interface Tampering {
   readonly messages?: Change;
-  /** A message's pieces on the data channel. */
+  /** Applies to a message's fragments on the data channel. */
   readonly fragments?: Change;
 }
 
@@ -34,13 +34,13 @@ export interface LinkOptions {
   readonly tampering: () => Tampering;
 }
 
-/** The computer's end of a peer connection that a phone has dialled. It stays on the loopback address. */
+/** The computer's end of a phone's peer connection. It uses only the loopback address. */
 export interface Link {
-  /** Takes the phone's offer and gives the answer. */
+  /** Takes the phone's SDP offer and returns the SDP answer. */
   accept(offer: string): Promise<string>;
   addCandidate(candidate: SignalingCandidate): void;
   readonly isOpen: boolean;
-  /** Fails when the phone is not connected. */
+  /** Throws if the phone is not connected. */
   send(message: Uint8Array): void;
   drained(): Promise<void>;
   close(): void;

@@ -9,20 +9,20 @@ export interface PairedMobileUpdatesOptions {
 }
 
 export interface PairedMobileUpdates extends Service {
-  /** One byte of every asset arrives changed from now on. */
+  /** While true, every asset is served with one corrupted byte. */
   spoil(isSpoiled: boolean): void;
 }
 
 const ROUTE = "/v3/mobile-updates";
 
-/** The mobile UI as the paired computer serves it: whole, or an asset part by part. */
+/** Serves the paired computer's mobile UI. Assets can be fetched whole or in parts. */
 export function createPairedMobileUpdates({
   accounts,
   release,
 }: PairedMobileUpdatesOptions): PairedMobileUpdates {
   let isSpoiled = false;
 
-  function answerManifest({ headers }: Request): Response {
+  function serveManifest({ headers }: Request): Response {
     const isOurs =
       headers.get("expo-platform") === "android" &&
       headers.get("expo-protocol-version") === "1" &&
@@ -42,7 +42,7 @@ export function createPairedMobileUpdates({
     });
   }
 
-  function answerAsset(url: URL): Response {
+  function serveAsset(url: URL): Response {
     const asset = release.assets.find(
       ({ key }) => url.pathname === `${ROUTE}/assets/${release.runtimeVersion}/${key}`,
     );
@@ -67,7 +67,7 @@ export function createPairedMobileUpdates({
       if (!accounts.authenticate(request)) {
         return Response.json({ error: "unauthorized" }, { status: 401 });
       }
-      return url.pathname === ROUTE ? answerManifest(request) : answerAsset(url);
+      return url.pathname === ROUTE ? serveManifest(request) : serveAsset(url);
     },
   };
 }

@@ -4,7 +4,7 @@ import type { WebSocket } from "ws";
 import type { Service } from "./serve";
 
 export interface PairingRelayOptions {
-  /** Makes a dishonest relay: what it sends the computer in place of a phone's claim. */
+  /** Simulates a dishonest relay by altering a phone's claim before it reaches the computer. */
   readonly alterClaim?: (claimant: UnknownRecord) => UnknownRecord;
 }
 
@@ -13,7 +13,7 @@ interface RelaySession {
   readonly claimSecret: string;
   readonly desktopSecret: string;
   readonly expiresAtMs: number;
-  /** Requests that the computer has yet to answer, by request id. */
+  /** Requests awaiting the computer's response, by request id. */
   readonly waiting: Map<string, (response: Response) => void>;
   desktop: WebSocket | null;
 }
@@ -21,7 +21,10 @@ interface RelaySession {
 const SESSION_PATH = /^\/v2\/sessions\/([\w-]+)(\/.*)$/;
 const PAIRING_ACTION = /^\/v3\/device-pairings\/([\w-]+)\/(claim|claim-status)$/;
 
-/** Brings phones to computers that they cannot reach, and keeps offers under short codes. */
+/**
+ * Relays pairing requests from phones to computers that they cannot reach, and stores offers under
+ * short codes.
+ */
 export function createPairingRelay({
   alterClaim = (claimant) => claimant,
 }: PairingRelayOptions = {}): Service {
@@ -53,8 +56,8 @@ export function createPairingRelay({
     });
   }
 
-  /** Null for a path that a session does not have. */
-  async function askDesktop(
+  /** Forwards a request to the computer. Returns null for a path that sessions do not serve. */
+  async function forwardToDesktop(
     session: RelaySession,
     path: string,
     request: Request,
@@ -86,7 +89,7 @@ export function createPairingRelay({
     return Response.json({ zoda, expiresAtMs });
   }
 
-  /** A mailbox opens once. */
+  /** A mailbox can be opened only once. */
   function openMailbox(zoda: string): Response {
     const mailbox = mailboxes.get(zoda);
     mailboxes.delete(zoda);
@@ -107,7 +110,7 @@ export function createPairingRelay({
       const [, id, path] = SESSION_PATH.exec(pathname) ?? [];
       if (!id || !path) return null;
       const session = sessions.get(id);
-      return session ? askDesktop(session, path, request) : unknownCode();
+      return session ? forwardToDesktop(session, path, request) : unknownCode();
     },
 
     connect(socket, _request, { pathname }) {
@@ -147,7 +150,7 @@ function unknownCode(): Response {
   return refuse(404, "This pairing code has expired or is unknown.");
 }
 
-/** The form in which the relay and the account server refuse a step of the pairing. */
+/** The error response that the relay and the account server use for pairing steps. */
 export function refuse(status: number, message: string): Response {
   return Response.json({ message }, { status });
 }

@@ -5,13 +5,16 @@ import { isRecord, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records
 const CLOCK_TOLERANCE_MS = 60_000;
 
 /**
- * Checks what a client signs, on Node's own cryptography: a fault of the client's cannot hide behind
- * the same fault here. Whatever was accepted once is refused from then on.
+ * Verifies client signatures with Node's own crypto, so that a client bug cannot hide behind the
+ * same bug here. Each proof is accepted only once.
  */
 export interface ProofChecker {
-  /** Null, or why the request does not come from the holder of the key. */
+  /** Returns why the request's DPoP proof is invalid, or null if it is valid. */
   refuseDpopProof(request: Request, publicKey: string, accessToken: string | null): string | null;
-  /** Null, or why the statement does not hold. Without a time only its signature counts. */
+  /**
+   * Returns why the statement is invalid, or null. Without a timestamp, only the signature is
+   * checked.
+   */
   refuseStatement(statement: SignedStatement): string | null;
 }
 
@@ -26,7 +29,10 @@ export interface SignedStatement {
 export function createProofChecker(): ProofChecker {
   const accepted = new Set<string>();
 
-  /** Nothing outlives the clock tolerance, but this server does not run long enough to forget. */
+  /**
+   * Entries could expire after the clock tolerance, but this server never runs long enough to need
+   * that.
+   */
   function isReplay(proof: string): boolean {
     if (accepted.has(proof)) return true;
     accepted.add(proof);

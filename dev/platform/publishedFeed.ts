@@ -7,7 +7,7 @@ export type FeedObject = (typeof FEED_OBJECTS)[number];
 export interface PublishedFeed extends Service {
   /** Pins the release's own pointer, as a device's acceptance command does. */
   readonly candidate: { readonly url: string; readonly sha256: string; readonly sizeBytes: number };
-  /** One byte of that object arrives changed from now on; null heals them all. */
+  /** Serves that object with one corrupted byte from now on; null restores all objects. */
   spoil(object: FeedObject | null): void;
 }
 
@@ -15,7 +15,7 @@ export interface PublishedFeedOptions {
   readonly release: MobileUiRelease;
   /** Where clients find the published packages. */
   readonly packagesOrigin: string;
-  /** Members of a document that are published otherwise. The pins and the signature fit all the same. */
+  /** Overrides for a document's fields. The digests and the signature still match. */
   readonly altered?: Partial<Record<"pointer" | "descriptor" | "manifest", object>>;
 }
 

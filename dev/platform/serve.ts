@@ -4,12 +4,12 @@ import { type Duplex, Readable } from "node:stream";
 import { WebSocket, WebSocketServer } from "ws";
 
 /**
- * One service of the local platform. It answers the requests that are its own and gives null for the
- * others. The same services answer over the loopback address and through the paired computer's tunnel.
+ * A service of the local platform. It responds to its own requests and returns null for all others.
+ * The same services run on the loopback address and behind the paired computer's tunnel.
  */
 export interface Service {
   fetch?(request: Request): Promise<Response | null> | Response | null;
-  /** Takes a WebSocket whose address is its own; false leaves it to the next service. */
+  /** Accepts a WebSocket for one of its own URLs; returns false to pass it to the next service. */
   connect?(socket: WebSocket, request: IncomingMessage, url: URL): boolean;
 }
 
@@ -19,7 +19,7 @@ export interface RunningServer {
   close(): Promise<void>;
 }
 
-/** Port 0 takes any free one. Everything stays on the loopback address. */
+/** Serves on the loopback address. Port 0 picks a free one. */
 export async function serve(services: readonly Service[], port = 0): Promise<RunningServer> {
   const server = createServer(async (incoming, outgoing) => {
     const request = toRequest(incoming);
@@ -68,7 +68,7 @@ export async function serve(services: readonly Service[], port = 0): Promise<Run
   };
 }
 
-/** The first service that takes the request answers it. */
+/** Returns the response of the first service that handles the request, or a 404. */
 export async function answer(services: readonly Service[], request: Request): Promise<Response> {
   for (const service of services) {
     const response = await service.fetch?.(request);

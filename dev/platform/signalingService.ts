@@ -22,8 +22,8 @@ import type { Service } from "./serve";
 const HANDSHAKE_LIFETIME_MS = 5 * 60_000;
 
 /**
- * Clients refuse a list without a relay and would then ask the public STUN servers. Nobody listens at
- * this address, so all they find is the loopback address itself.
+ * Clients reject a list without a TURN relay and fall back to public STUN servers. Nothing listens
+ * at this address, so the only candidate that they find is the loopback address.
  */
 const ICE_SERVERS = [
   { urls: "turn:127.0.0.1:3478?transport=tcp", username: "loopback", credential: "loopback" },
@@ -39,14 +39,14 @@ type Room = Map<string, Member>;
 
 type Hello = Extract<ClientSignalingMessage, { type: "hello" }>;
 
-/** Names the room that a ticket opens, or null when the ticket or its proof is no good. */
+/** Returns the room that a ticket admits to, or null if the ticket or its proof is invalid. */
 export type AdmitTicket = (request: {
   readonly ticket: string;
   readonly proof: string;
   readonly uri: string;
 }) => Promise<string | null>;
 
-/** Brings the devices of one account together and carries their offers, answers and candidates. */
+/** Connects the devices of one account and relays their offers, answers and ICE candidates. */
 export async function createSignalingService(
   admitTicket: AdmitTicket = async () => null,
 ): Promise<Service> {
@@ -117,7 +117,7 @@ export async function createSignalingService(
   };
 }
 
-/** Null unless the account's key signed the address not long ago. */
+/** Null unless the URL carries a recent handshake signed by the account's key. */
 function readHandshake(url: URL): SignalingHandshake | null {
   const accountPublicKey = url.searchParams.get(HANDSHAKE_QUERY.publicKey) ?? "";
   const timestampMs = Number(url.searchParams.get(HANDSHAKE_QUERY.timestamp));
@@ -134,7 +134,7 @@ function readHello(frame: string): Hello | null {
   return message?.type === "hello" ? message : null;
 }
 
-/** Null unless the hello repeats the handshake of the address and the same key signed the identity. */
+/** Null unless the hello repeats the URL's handshake and the same key signed the identity. */
 function announcedPeer(hello: Hello | null, handshake: SignalingHandshake): SignalingPeer | null {
   if (!hello || !("identity" in hello) || hello.handshake.signature !== handshake.signature) {
     return null;

@@ -10,7 +10,7 @@ export interface StartPageOptions {
   readonly clientAddress: string;
   /** Where the browser client is served. */
   readonly browserAddress: string;
-  /** Where all controls stand on one page. */
+  /** Where the page of all controls is served. */
   readonly controlsAddress: string;
   /** What the phone downloads from the computer after pairing. */
   readonly mobileUiScript: Uint8Array;
@@ -33,7 +33,7 @@ interface Pace {
   isSlow: boolean;
 }
 
-/** Leaves a person the time to press something while the mobile UI arrives. */
+/** Slows the mobile UI download, so that there is time to press something during it. */
 function createSlowness(pace: Pace): Service {
   return {
     async fetch({ url }) {
@@ -44,7 +44,9 @@ function createSlowness(pace: Pace): Service {
   };
 }
 
-/** The phone beside its surroundings: what a person sees and does at the computer, and what can go wrong. */
+/**
+ * A page that shows the phone next to controls for the computer's side and for injecting failures.
+ */
 function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPageOptions): Service {
   let offer: PairingOffer | null = null;
 
@@ -126,11 +128,11 @@ function page(client: string, { browserAddress, controlsAddress }: StartPageOpti
   <label><input type="checkbox" data-set="sharedVaultIsOffered"> The server keeps the profiles of all browsers (reload the client after a change)</label>
 </section>
 <h2>On a phone</h2>
-<p>The app as it is installed, and what is around it. Press “Connect a device” first.</p>
+<p>The app as it is installed, and what is around it. Press “Connect a device” first. Once paired, the phone polls its computer, so a response can take ten seconds to show.</p>
 <main>
   <div id="device">
     <p>The app is being built. The first time this takes a minute. If it fails, the terminal says why.</p>
-    <iframe id="phone" title="The phone" src="${client}" allow="camera; clipboard-write; web-share"></iframe>
+    <iframe id="phone" title="The phone" allow="camera; clipboard-write; web-share"></iframe>
   </div>
   <div>
     <section>
@@ -198,7 +200,6 @@ for (const input of document.querySelectorAll("[data-set]")) {
 }
 
 const client = new URL(${JSON.stringify(client)});
-let phones = 1;
 
 // A new address alone would not load the page again where only its link differs.
 function startPhone(link) {
@@ -209,12 +210,21 @@ function startPhone(link) {
   element("phone").src = address;
 }
 element("restart").onclick = () => startPhone();
-element("another").onclick = () => {
-  // Every name of this machine has a storage of its own.
-  phones += 1;
-  client.hostname = "phone-" + phones + ".localhost";
+element("another").onclick = takeAnotherPhone;
+
+function takeAnotherPhone() {
+  // Every host name has its own storage.
+  localStorage.phoneHost = client.hostname = "phone-" + Date.now() + ".localhost";
   startPhone();
-};
+}
+
+// A phone of an earlier run is paired with a computer that no longer exists, and keeps its mobile UI.
+const publisherKey = client.searchParams.get("publisherKey");
+client.hostname = localStorage.phoneHost ?? client.hostname;
+if ((localStorage.publisherKey ?? publisherKey) === publisherKey) startPhone();
+else takeAnotherPhone();
+localStorage.publisherKey = publisherKey;
+
 element("pairingLink").onclick = () => startPhone(pairing.link);
 for (const button of document.querySelectorAll("[data-link]")) {
   button.onclick = () => startPhone(button.dataset.link);
