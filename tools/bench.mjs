@@ -1,6 +1,6 @@
 /**
- * Runs the benchmarks of tools/bench, all or those whose file name holds one of the given words. Each
- * measures its own yardstick in the same run, so its ratios mean the same on every machine.
+ * Runs the benchmarks in tools/bench: all, or those whose file name contains one of the arguments.
+ * Each measures its own baseline in the same run, so its ratios are comparable across machines.
  */
 import { readdirSync } from "node:fs";
 import { fileURLToPath } from "node:url";

@@ -58,7 +58,7 @@ export async function buildBundles(...names) {
   if (failures.length > 0) throw new Error(failures.map(({ message }) => message).join("\n"));
 }
 
-/** The app as it is installed: the `main` of package.json. */
+/** Exports the installed app, whose entry is the `main` of package.json. */
 function exportStartUp(platform, folder, settings = {}, options = []) {
   const command = ["export", "--platform", platform, "--output-dir", folder, ...options];
   return runExpo(folder, command, settings);

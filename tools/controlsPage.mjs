@@ -3,8 +3,8 @@ import { pageConfig } from "./vitePage.mjs";
 
 /**
  * Serves the page of all controls.
- * @param {number} port 0 takes any that is free
- * @param {{ watch?: boolean }} options with `watch`, an open page follows every change of its files
+ * @param {number} port 0 picks a free one
+ * @param {{ watch?: boolean }} options with `watch`, an open page hot-reloads when its files change
  */
 export async function serveControlsPage(port, { watch = true } = {}) {
   const server = await createServer({

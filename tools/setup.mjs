@@ -1,6 +1,6 @@
 /**
- * Makes a fresh checkout ready: the locked packages and a Chromium. Runs before `npm start` and
- * `npm test`, on Node's own modules alone, since nothing else may be there yet.
+ * Prepares a fresh checkout: installs the locked packages and Chromium. It runs before `npm start`
+ * and `npm test` and may use only Node's built-in modules, since nothing else is installed yet.
  */
 import { execFileSync, spawnSync } from "node:child_process";
 import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";

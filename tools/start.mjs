@@ -1,4 +1,6 @@
-/** Runs the client, in the browser and as the phone, beside the local platform and prints the one address to open. */
+/**
+ * Starts the local platform and the client (as browser and as phone), and prints the URL to open.
+ */
 import { spawn } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -37,7 +39,7 @@ const client = spawn(
       BROWSER: "none",
       EXPO_OFFLINE: "1",
       EXPO_NO_TELEMETRY: "1",
-      // Else it announces itself in the local network and downloads a debugger.
+      // Otherwise the bundler advertises itself on the local network and downloads a debugger.
       EXPO_UNSTABLE_HEADLESS: "1",
     },
   },
@@ -51,6 +53,6 @@ for (const signal of ["SIGINT", "SIGTERM"]) {
   });
 }
 
-// The bundler names an address of its own, under which the phone has no surroundings: ours comes after it.
+// The bundler prints its own URL, which lacks the start page; wait so that ours is printed last.
 while (!(await fetch(clientAddress).catch(() => null))) await wait(500);
 console.log(`\nOpen ${platform.origin}\n`);

@@ -1,4 +1,7 @@
-/** The whole check of the tree. Its last line counts the tests that ran; a failed step counts as one more failure. */
+/**
+ * Runs all checks, builds and tests. The last line counts the tests; a failed step adds one
+ * failure.
+ */
 import { spawnSync } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { fileURLToPath } from "node:url";
@@ -32,7 +35,7 @@ function runTests(script) {
     passed += counts.numPassedTests;
     failures = counts.numFailedTests;
   } catch {
-    // The run broke off before it could count.
+    // The run ended before it wrote its report.
   }
   failed += ok ? failures : Math.max(failures, 1);
 }

@@ -14,7 +14,7 @@ const tree = {
 };
 
 /**
- * The tools find the tree by where they stand, so a bundle loads them from there.
+ * Keeps tools/*.mjs out of bundles, because they find the project root from their own path.
  * @type {import("vite").Plugin}
  */
 const toolsStayInPlace = {
@@ -27,9 +27,9 @@ const toolsStayInPlace = {
 };
 
 /**
- * Loads one of the tree's TypeScript modules into Node, with everything it imports in one bundle: many
- * packages of the client cannot be loaded by Node itself.
- * @param {string} path from the tree's root
+ * Bundles a TypeScript module with all its imports and loads it, because Node cannot load many of
+ * the client's packages directly.
+ * @param {string} path relative to the project root
  * @returns {Promise<Record<string, any>>}
  */
 export async function loadTypeScript(path) {
@@ -58,11 +58,10 @@ export async function loadTypeScript(path) {
 }
 
 /**
- * Bundles one of the tree's modules, as the browser has it, into a page of its own. Its exports are there
- * under one global name.
- * @param {string} path from the tree's root
+ * Bundles a module for the browser into an HTML page that exposes its exports as the global `name`.
+ * @param {string} path relative to the project root
  * @param {string} name
- * @param {Record<string, string>} settings of the build
+ * @param {Record<string, string>} settings the build settings
  * @returns {Promise<string>} the page's HTML
  */
 export async function bundlePage(path, name, settings) {

@@ -5,8 +5,8 @@ const path = (relative) => fileURLToPath(new URL(relative, import.meta.url));
 const endings = [".ts", ".tsx", ".mjs", ".js", ".jsx", ".json"];
 
 /**
- * How modules are found outside the phone's own bundler. A facility that has a form for tests is found
- * in that form first when `preferMemory` is set; every other one as the browser has it.
+ * Module resolution for Vite. With `preferMemory`, a facility resolves to its `.memory` form if it
+ * has one; otherwise it resolves as in a browser.
  * @param {boolean} preferMemory
  */
 export function viteResolve(preferMemory) {

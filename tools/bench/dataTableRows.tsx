@@ -2,10 +2,10 @@ import { DataTable } from "@zanvo/zoda/ui/controls/table/dataTable";
 import { renderToString } from "react-dom/server";
 import { Dimensions, Text, View } from "react-native";
 
-/** What the benchmark beside this file draws. */
+/** The components that the data table benchmark renders. */
 
 const WINDOW = { width: 900, height: 800, scale: 1, fontScale: 1 };
-// Without a page the window has no size, and there would be nothing to fit the columns to.
+// In Node the window has no size, so give it one for the columns to fit into.
 (Dimensions as unknown as { set(size: object): void }).set({ window: WINDOW, screen: WINDOW });
 
 const columns = [
@@ -26,12 +26,12 @@ const rows = Array.from({ length: 1000 }, (_, index) => ({
 
 export const rowCount = rows.length;
 
-export function drawTable(): string {
+export function renderTable(): string {
   return renderToString(<DataTable columns={columns} rows={rows} rowKey={(row) => row.name} />);
 }
 
-/** The same texts in the platform's bare views. */
-export function drawPlainRows(): string {
+/** The same texts in bare `View` and `Text` elements. */
+export function renderPlainRows(): string {
   return renderToString(
     <View>
       {rows.map((row) => (

@@ -5,12 +5,12 @@ import { median, milliseconds } from "./support/timing";
 const MESSAGES = 1000;
 const TEXT_LENGTH = 2000;
 const ROUNDS = 20;
-/** Small enough for both sides of one comparison to meet the machine in the same state. */
+/** Small enough that both sides of a comparison run under the same machine load. */
 const BATCH = 50;
 
 /**
- * Session messages through the client, against the platform's own AES-256-GCM calls on the same
- * bytes. Both sides take one message after the other, batch by batch in turn; the median counts.
+ * Compares the client's session message encryption with raw AES-256-GCM calls on the same bytes.
+ * The two alternate batch by batch, one message at a time, and the median is reported.
  */
 export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
   const dataKey = crypto.getRandomValues(new Uint8Array(32));

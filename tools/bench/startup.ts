@@ -12,8 +12,8 @@ const build = fileURLToPath(new URL("../../build", import.meta.url));
 const ROUNDS = 7;
 
 /**
- * The phone's start from an open account to the restart into the computer's mobile UI, against a plain
- * download of as many bytes; and what the app weighs.
+ * Compares the time from an unlocked account to the restart into the computer's mobile UI with a
+ * plain download of the same size. Also reports the bundle size.
  */
 export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
   const missing = ["phone-in-browser", "android"].filter((name) => !existsSync(`${build}/${name}`));
@@ -50,7 +50,7 @@ async function measureStart() {
   }
 }
 
-/** The feed's release is as large as the computer's, and anybody may fetch it. */
+/** The baseline's files: the feed's release is as large as the computer's and needs no login. */
 async function publishedFiles({ feed }: LocalPlatform): Promise<string[]> {
   const { descriptor } = await readJson(feed.candidate.url);
   const { assets } = await readJson(descriptor.url);
@@ -61,14 +61,14 @@ async function readJson(address: string) {
   return (await fetch(address)).json();
 }
 
-/** In the page. */
+/** Runs in the page. */
 async function download(files: readonly string[]): Promise<number> {
   const start = performance.now();
   for (const file of files) await (await fetch(file, { cache: "no-store" })).arrayBuffer();
   return performance.now() - start;
 }
 
-/** In the page, before its own scripts: leaves behind how long the start took. */
+/** Runs in the page before its own scripts, and records the start-up time in session storage. */
 function noteTimes(): void {
   let opened = 0;
   new MutationObserver(() => {
@@ -89,7 +89,7 @@ async function timeOfStart(page: Page): Promise<number> {
   return Number(await noted.jsonValue());
 }
 
-/** The phone's bytecode against the same client as a browser gets it. */
+/** Compares the size of the phone's bytecode with the same client's browser bundle. */
 function weighBundle() {
   const megabytes = (folder: string): number =>
     readdirSync(`${build}/${folder}/_expo/static/js`, { recursive: true, withFileTypes: true })

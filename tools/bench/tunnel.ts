@@ -12,11 +12,11 @@ declare const phone: typeof import("../../tests/browser/tunnelPage");
 
 const BYTES = 4_000_000;
 const ROUNDS = 11;
-/** As the tunnel cuts its messages. */
+/** The tunnel's fragment size. */
 const MESSAGE_BYTES = 32_768;
 const MAX_UNSENT_BYTES = 1_048_576;
 
-/** Milliseconds for the same bytes, one right after the other. */
+/** The milliseconds that each path took for the same bytes, measured back to back. */
 interface Comparison {
   readonly bare: number;
   readonly tunnel: number;
@@ -31,8 +31,8 @@ const bodies: Service = {
 };
 
 /**
- * HTTP bodies through the protected tunnel, between Chromium and the paired computer in this process,
- * against the same bytes on a data channel with nothing around it.
+ * Compares HTTP bodies through the protected tunnel, between Chromium and the paired computer in
+ * this process, with the same bytes on a bare data channel.
  */
 export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
   const platform = await startTunnelPlatform([bodies]);
@@ -69,7 +69,7 @@ export async function run(): Promise<{ name: string; ratio: number; detail: stri
   }
 }
 
-/** The round in the middle: other work on the machine slows down single ones. */
+/** Reports the median round, because other load on the machine can slow down single ones. */
 function describe(direction: string, rounds: readonly Comparison[]) {
   const sorted = rounds.map((times) => ({ ...times, ratio: times.bare / times.tunnel }));
   sorted.sort((one, other) => one.ratio - other.ratio);
@@ -81,7 +81,10 @@ function describe(direction: string, rounds: readonly Comparison[]) {
   };
 }
 
-/** From the page to this process. Asked by a text it sends bytes, and it says when it has got as many. */
+/**
+ * Opens a data channel from the page to this process, which sends bytes on request and acknowledges
+ * those it receives.
+ */
 async function openBareChannel(page: Page): Promise<JSHandle<RTCDataChannel>> {
   const computer = new ComputerConnection(LOOPBACK_CONNECTION);
   computer.ondatachannel = ({ channel }) => serveBytes(channel);
