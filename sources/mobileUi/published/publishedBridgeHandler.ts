@@ -112,7 +112,7 @@ export function createPublishedMobileUiBridgeHandler(
   };
 }
 
-/** The bytes, both ends included, that a header asks for; null for anything but one range that exists. */
+/** Parses a Range header into inclusive offsets; null unless it is a single satisfiable range. */
 export function parseSingleRange(
   header: string,
   length: number,
