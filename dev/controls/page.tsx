@@ -1,3 +1,5 @@
+// The development page that shows every control family, with a theme switch.
+
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Segmented } from "@zanvo/zoda/ui/controls/uiKit";
 import { useActiveZodaTheme, useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
