@@ -25,7 +25,7 @@ export function viteResolve(preferMemory) {
   };
 }
 
-/** What the phone's bundler defines for every module. */
+/** The globals that Metro defines for every module. */
 export const bundlerDefines = { __DEV__: "true", "process.env.EXPO_OS": '"web"' };
 
 /** Packages that ship modules Node itself cannot load. */
