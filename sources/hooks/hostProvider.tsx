@@ -14,13 +14,23 @@ export interface ZanvoZodaHostProviderProps {
 
 /** Hands the host to its subtree and makes it the default host while it is mounted. */
 export function ZanvoZodaHostProvider({ host, children }: ZanvoZodaHostProviderProps) {
-  const [key] = useState(() => Symbol("host provider"));
+  const [registration] = useState(() => ({ isMounted: false }));
+  if (!registration.isMounted) {
+    // React may discard this render without running any effect, and the host would outlive its lock.
+    queueMicrotask(() => {
+      if (!registration.isMounted) unregisterDefaultZanvoZodaHostProvider(registration);
+    });
+  }
   // Children resolve the default host during their first render, before any effect has run.
-  registerDefaultZanvoZodaHostProvider(key, host);
+  registerDefaultZanvoZodaHostProvider(registration, host);
   useLayoutEffect(() => {
-    registerDefaultZanvoZodaHostProvider(key, host);
-    return () => unregisterDefaultZanvoZodaHostProvider(key);
-  }, [key, host]);
+    registration.isMounted = true;
+    registerDefaultZanvoZodaHostProvider(registration, host);
+    return () => {
+      registration.isMounted = false;
+      unregisterDefaultZanvoZodaHostProvider(registration);
+    };
+  }, [registration, host]);
   return <HostContext.Provider value={host}>{children}</HostContext.Provider>;
 }
 
