@@ -37,13 +37,18 @@ export function createNotificationModules({ object, error }: Realm): {
   const actionListeners = new Set<() => void>();
   let summary: ZanvoLiveSnapshot | null = null;
   let surfaces: ZanvoLiveSnapshot | null = null;
-  const granted = async () => object({ granted: true, status: "granted", canAskAgain: true });
+  let granted = false;
+  const permission = () =>
+    object({ granted, status: granted ? "granted" : "undetermined", canAskAgain: true });
 
   const modules = {
     ...Object.fromEntries(UNUSED_MODULES.map((name) => [name, {}])),
     ExpoNotificationPermissionsModule: {
-      getPermissionsAsync: granted,
-      requestPermissionsAsync: granted,
+      getPermissionsAsync: async () => permission(),
+      async requestPermissionsAsync() {
+        granted = true;
+        return permission();
+      },
     },
     ExpoNotificationChannelManager: {
       setNotificationChannelAsync: async (id: string) => void channels.add(id),
@@ -70,8 +75,8 @@ export function createNotificationModules({ object, error }: Realm): {
     NotificationsServerRegistrationModule: { getRegistrationInfoAsync: async () => null },
     ZanvoLiveNotification: {
       async show(json: string) {
-        summary = JSON.parse(json);
-        return true;
+        if (granted) summary = JSON.parse(json);
+        return granted;
       },
       async cancel() {
         summary = null;

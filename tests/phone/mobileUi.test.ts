@@ -1,0 +1,83 @@
+/** The downloaded mobile UI with the phone's libraries, talking to its computer through the tunnel. */
+import { readFileSync } from "node:fs";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { type LocalPlatform, startLocalPlatform } from "../../dev/platform/main";
+import { LOCAL_PLATFORM_PORT } from "../../tools/localSettings.mjs";
+import { createPhoneStorage } from "./expoModules";
+import { type Phone, startPhone } from "./phone";
+import { eventually, phoneUser } from "./phoneUser";
+
+let platform: LocalPlatform;
+let phone: Phone;
+const { shows, press, fill, pairByCode } = phoneUser(() => phone);
+
+beforeAll(async () => {
+  platform = await startLocalPlatform({
+    port: LOCAL_PLATFORM_PORT,
+    mobileUiScript: readFileSync("build/mobile-ui/android.js"),
+    agentPaceMs: 0,
+  });
+});
+
+afterEach(() => {
+  phone.end();
+  expect(phone.failures).toEqual([]);
+});
+
+afterAll(() => platform?.close());
+
+test("a paired phone sends a message and approves a command from the background", async () => {
+  const storage = createPhoneStorage(platform);
+  phone = await startPhone(storage);
+  await pairByCode(platform);
+  await phone.restarted;
+
+  phone = await startPhone(storage);
+  await press(/^New session in /);
+  await press(/^Permission mode: Ask/);
+  expect(phone.hasView("native-popover-layer")).toBe(true);
+  await press(/^Accept edits/);
+  await shows("Accept edits");
+  expect(phone.hasView("native-popover-layer")).toBe(false);
+  await fill("Message", "Make the greeting more cheerful");
+  await press("Send message");
+
+  const { shade } = phone;
+  phone.setAppState("background");
+  await eventually(() => {
+    expect(shade.notifications()).toMatchObject([{ channelId: "zanvo-live-attention" }]);
+    expect(shade.summary()?.approval).toMatchObject({
+      summary: expect.stringContaining("git status"),
+    });
+    for (const snapshot of [shade.summary(), shade.surfaces()]) {
+      expect(snapshot?.tasks).toContainEqual(
+        expect.objectContaining({ kind: "session", state: "needsYou" }),
+      );
+    }
+  });
+  shade.approve();
+  await eventually(() => {
+    expect(shade.notifications().map(({ channelId }) => channelId)).not.toContain(
+      "zanvo-live-attention",
+    );
+    for (const snapshot of [shade.summary(), shade.surfaces()]) {
+      expect(snapshot?.approval ?? null).toBeNull();
+      expect(snapshot?.tasks ?? []).not.toContainEqual(
+        expect.objectContaining({ kind: "session" }),
+      );
+    }
+  });
+
+  phone.setAppState("active");
+  await shows("nothing to commit, working tree clean");
+  await shows("The greeting is now a little");
+  await eventually(() => expect(shade.summary()).toBeNull());
+
+  phone.openLink("zanvocode://drawer");
+  await shows("Background tasks");
+  await press("Close activity");
+  await press("Back to sessions");
+  await press("Account menu");
+  await press("Close this account");
+  await shows("Choose an account");
+}, 120_000);
