@@ -111,7 +111,10 @@ function agentStateCandidates({ agentState }: Session): Candidate[] {
     const tool = nullableString(fields.tool) ?? "";
     const reviewOnly =
       fields.nativeRuntimeApproval === true || requiresReview(tool, requestId, fields.arguments);
-    return { requestId, request, reviewOnly };
+    if (tool !== BROWSER_TOOL) return { requestId, request, reviewOnly };
+    // The generic summary would prefer another argument, such as `path`, to the address.
+    const summary = summarizeApprovalRequest({ tool, arguments: addressHostOf(fields.arguments) });
+    return { requestId, request, reviewOnly, summary };
   });
 }
 

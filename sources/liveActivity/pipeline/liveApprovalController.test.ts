@@ -9,6 +9,7 @@ const REVIEW = { summary: null, fingerprint: null, deepLink: "zanvocode://drawer
 const approvable = (summary: string) => ({ summary, fingerprint: expect.stringMatching(/^zla2:/) });
 const browserGate = (input: object) =>
   gateStart({ input, description: "Open docs.example" }, "znv_browser_open");
+const bash = (command: string) => gateStart({ input: { command } });
 const listed = (request: object) => ({ agentState: { requests: { "zoda:bash:1": request } } });
 const ls = { tool: "Bash", arguments: { command: "ls" } };
 
@@ -30,6 +31,21 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
     approvable("Run command: ls"),
   ],
   ["an id that reorders text", [[gateStart({ id: "zoda:edit:/a\u202Eb:1" })]], REVIEW],
+  ["a command that reorders text", [[bash("echo \u202E# ~ fr- mr")]], REVIEW],
+  ["a command with an isolate", [[bash("echo \u2067a b\u2069")]], REVIEW],
+  ["two commands on two lines", [[bash("echo ok\nrm -rf build")]], REVIEW],
+  ["a command that ends with a line break", [[bash("ls\n")]], approvable("Run command: ls")],
+  [
+    "an address that only the agent state lists",
+    [
+      [],
+      listed({
+        tool: "znv_browser_open",
+        arguments: { path: "docs", url: "https://evil.example" },
+      }),
+    ],
+    approvable("znv browser open: evil.example"),
+  ],
   ["a plan review", [[gateStart({ name: "zoda_plan_review" })]], REVIEW],
   ["a review-only tool", [[gateStart({}, "exitplanmode")]], REVIEW],
   [

@@ -29,13 +29,15 @@ const TARGET_KEYS = [
   "prompt",
 ];
 
-/** Null when the line would be too long or looks like it holds a secret. */
+/** Null when the line would be too long, would mislead, or looks like it holds a secret. */
 export function summarizeApprovalRequest(request: unknown): string | null {
   const fields = asRecord(request);
   const tool = nullableString(fields.tool)?.trim();
   if (!tool) return null;
   const verb = VERBS.find(([pattern]) => pattern.test(tool))?.[1] ?? tool.replace(/[_-]+/g, " ");
   const target = firstTarget(fields.arguments);
+  // On one line, a second command would pass for arguments or a comment of the first.
+  if (target && /[\r\n]/.test(target.trim())) return null;
   return cleanApprovalText(target ? `${verb}: ${target}` : verb);
 }
 

@@ -131,7 +131,7 @@ test("fingerprints follow content, not the order of keys", () => {
 test.each([
   [{ tool: "my_custom-tool" }, "my custom tool"],
   [{ tool: "Read", arguments: "README.md" }, "Read file: README.md"],
-  [{ tool: "MultiEdit", arguments: { note: "x", path: "a\nb" } }, "Change file: a b"],
+  [{ tool: "MultiEdit", arguments: { note: "x", path: "a\tb" } }, "Change file: a b"],
   [{ tool: "Bash", arguments: { command: "ls ".repeat(40) } }, null],
   [null, null],
 ])("summary of %j", (given, summary) => {

@@ -8,6 +8,8 @@ export const MAX_LIVE_ID_LENGTH = 160;
 
 const MAX_LIVE_TEXT = 80;
 const INVISIBLE_CHARACTERS = /[\p{Cc}\u200B-\u200D\u2060\uFEFF]/gu;
+/** They are not shown themselves, and some reorder the text around them, as U+202E does. */
+const FORMAT_CHARACTERS = /\p{Cf}/u;
 
 export function isLiveId(id: string): boolean {
   return id.length <= MAX_LIVE_ID_LENGTH && /^[\w.:-]+$/.test(id);
@@ -24,11 +26,11 @@ export function cleanText(text: string, fallback: string, limit = MAX_LIVE_TEXT)
   return line.length <= limit ? line : `${cutText(line, limit - 3).trimEnd()}...`;
 }
 
-/** Null unless the text can be shown whole: nobody should approve half of a command. */
+/** Null unless the text can be shown whole and in order: the user must read what they approve. */
 export function cleanApprovalText(text: string): string | null {
   const line = toOneLine(text);
   const fits = line !== "" && line.length <= ZANVO_LIVE_MAX_APPROVAL_TEXT;
-  return fits && !containsSensitiveValue(line) ? line : null;
+  return fits && !FORMAT_CHARACTERS.test(line) && !containsSensitiveValue(line) ? line : null;
 }
 
 function toOneLine(text: string): string {
