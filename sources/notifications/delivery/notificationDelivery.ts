@@ -76,6 +76,8 @@ interface Delivery {
 
 /** The execution updates delivered so far, oldest first. */
 const executionKeys = new Set<string>();
+/** The deliveries that have not finished presenting, by id. */
+const presentations = new Map<string, Promise<unknown>>();
 
 /** A refusal is a result, not an error. Rejects only for a request without a title. */
 export async function deliverZanvoNotification(
@@ -119,12 +121,16 @@ export async function deliverZanvoNotification(
 
   // An update that reached nobody must not make its next delivery count as a repeat.
   const releaseKey = () => key && executionKeys.delete(key);
+  const presentation = present(delivery);
+  presentations.set(id, presentation);
   try {
-    if (!(await present(delivery))) skipped.push(SCOPE_CHANGED);
+    if (!(await presentation)) skipped.push(SCOPE_CHANGED);
     else if (delivery.delivered.length === 0) releaseKey();
   } catch (error) {
     releaseKey();
     throw error;
+  } finally {
+    if (presentations.get(id) === presentation) presentations.delete(id);
   }
   return { id, delivered: delivery.delivered, skipped };
 }
@@ -136,6 +142,12 @@ export async function dismissZanvoNotification(given: ZanvoNotificationRequest):
   if (id) {
     dismissInAppNotification(id);
     markNotificationRead(id);
+    // A delivery that still waits for the system would show the notification after we removed it.
+    const presentation = presentations.get(id);
+    if (presentation) {
+      await presentation.catch(() => undefined);
+      dismissInAppNotification(id);
+    }
   }
   await dismissNativeNotification(request);
 }

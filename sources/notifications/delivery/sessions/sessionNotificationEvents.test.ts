@@ -174,3 +174,14 @@ test("a delivery that outlasts its account shows no toast in the next one", asyn
   await delivery;
   expect(center()).toMatchObject({ history: [], notifications: [] });
 });
+
+test.each(["session.awaitingApproval", "execution.needs-input"])(
+  "a %s that is answered while it is being presented leaves nothing behind",
+  async (category) => {
+    setAppActive(false);
+    const event = { ...approval(1), category };
+    await Promise.all([deliver("abc", event), dismiss("abc", event)]);
+    expect(phone.shown.size).toBe(0);
+    expect(center()).toMatchObject({ unreadCount: 0, notifications: [] });
+  },
+);
