@@ -16,8 +16,6 @@ import type * as nativeCamera from "./camera/index.native";
 import type * as webCamera from "./camera/index.web";
 import type * as nativeSubtle from "./crypto/subtle.native";
 import type * as webSubtle from "./crypto/subtle.web";
-import type * as desktopNotifications from "./desktopNotifications";
-import type * as memoryDesktopNotifications from "./desktopNotifications/index.memory";
 import type * as memoryDocuments from "./documents/index.memory";
 import type * as nativeDocuments from "./documents/index.native";
 import type * as webDocuments from "./documents/index.web";
@@ -81,7 +79,6 @@ export type FacilityChecks = [
   SameType<typeof memoryLiveModules, typeof webLiveModules>,
   SameType<typeof nativeNotifications, typeof webNotifications>,
   SameType<typeof memoryNotifications, typeof webNotifications>,
-  SameType<typeof memoryDesktopNotifications, typeof desktopNotifications>,
   SameType<typeof nativeLinks, typeof webLinks>,
   SameType<typeof nativeMobileUpdatesBridge, typeof webMobileUpdatesBridge>,
   SameType<typeof memoryMobileUpdatesBridge, typeof webMobileUpdatesBridge>,

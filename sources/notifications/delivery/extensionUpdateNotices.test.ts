@@ -5,7 +5,7 @@ import {
   dismissExtensionUpdateNotice,
   parseNoticeState,
 } from "./extensionUpdateNotices";
-import { type KvItem, kvSet } from "./keyValueClient";
+import { type KvItem, kvGet, kvGetOptional, kvSet } from "./keyValueClient";
 
 function memoryPersistence(value?: string) {
   const persistence = {
@@ -68,4 +68,17 @@ test("a conflict that shows our own value is a success only on a retry", async (
   const retried = kvSet(null, "k", "v");
   await vi.runAllTimersAsync();
   expect(await retried).toBe(4);
+});
+
+test("a missing key reads as null, also when a longer key begins with it", async () => {
+  const item = { key: "a/bc", value: "v", version: 1 };
+  await openFreshAccount({
+    answer: (path) =>
+      path.startsWith("/v1/kv?")
+        ? Response.json({ items: [item] })
+        : new Response(null, { status: 404 }),
+  });
+  expect(await kvGet(null, "a/b")).toBeNull();
+  expect(await kvGetOptional(null, "a/b")).toBeNull();
+  expect(await kvGetOptional(null, "a/bc")).toEqual(item);
 });

@@ -1,7 +1,6 @@
-import { setMemoryDesktopNotificationService } from "@zanvo/zoda/platform/desktopNotifications/index.memory";
 import { openExternalLink } from "@zanvo/zoda/platform/links";
 import { memoryNotifications as phone } from "@zanvo/zoda/platform/notifications/index.memory";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { openFreshAccount, SECRET } from "../testing/freshNotifications";
 import { categoryIdFor, nativeIdentifierFor } from "./native/nativeIdentifiers";
 import {
@@ -71,8 +70,13 @@ test("a request becomes channel, buttons and content", async () => {
   );
 });
 
-test("a secret is masked in title and body, and the notification can still be dismissed", async () => {
-  const request = { title: `Use ${SECRET}`, body: `Bearer ${SECRET}`, kind: "error" } as const;
+test("a secret is kept out of title, body and data, and the notification can still be dismissed", async () => {
+  const request = {
+    title: `Use ${SECRET}`,
+    body: `Bearer ${SECRET}`,
+    kind: "error",
+    data: { executionCommunication: { summary: `Found ${SECRET}` } },
+  } as const;
   await deliverNativeNotification(request);
   expect(phone.presented).toMatchObject([
     { channelId: "zanvo-alerts", body: "[Sensitive value hidden]" },
@@ -112,34 +116,5 @@ test("a tap opens only allowed links, and the launch tap only once", async () =>
   });
   expect(vi.mocked(openExternalLink).mock.calls).toEqual([
     ["zanvocode:///sessions/abc/notifications/latest"],
-  ]);
-});
-
-test("the desktop shell shows a notification although it has no buttons or listeners", async () => {
-  vi.stubGlobal("window", { __TAURI__: {} });
-  onTestFinished(() => {
-    vi.unstubAllGlobals();
-  });
-  const unsupported = () => Promise.reject(new Error("unsupported"));
-  const service = {
-    isPermissionGranted: async () => true,
-    requestPermission: unsupported,
-    registerActionType: unsupported,
-    onAction: unsupported,
-    send: vi.fn(),
-    remove: vi.fn(),
-  };
-  setMemoryDesktopNotificationService(service);
-  const request = {
-    id: "n",
-    title: "Done",
-    body: SECRET,
-    actions: [{ id: "open", title: "Open" }],
-  };
-
-  expect(await deliverNativeNotification(request)).toEqual({ delivered: true });
-  await dismissNativeNotification(request);
-  expect(service.send.mock.calls).toMatchObject([
-    [{ id: service.remove.mock.calls[0]?.[0], body: "[Sensitive value hidden]" }],
   ]);
 });

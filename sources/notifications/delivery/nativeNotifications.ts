@@ -74,10 +74,19 @@ export async function dismissNativeNotification(request: ZanvoNotificationReques
     .catch(() => undefined);
 }
 
-/** Titles and bodies are written by agents and end up on the lock screen. */
+/** Agents write the texts and parts of the data. The system stores both and shows the texts. */
 function withoutSecrets(request: ZanvoNotificationRequest): ZanvoNotificationRequest {
   const mask = (text: string) => (containsSensitiveValue(text) ? SENSITIVE_VALUE_MASK : text);
-  return { ...request, title: mask(request.title), body: request.body && mask(request.body) };
+  const data = Object.entries(request.data ?? {}).filter(
+    // A tap needs its link, however random the ids in it look.
+    ([key, value]) => key === "deepLink" || !containsSensitiveValue(JSON.stringify(value) ?? ""),
+  );
+  return {
+    ...request,
+    title: mask(request.title),
+    body: request.body && mask(request.body),
+    data: Object.fromEntries(data),
+  };
 }
 
 function backend(): NativeBackend {

@@ -6,7 +6,13 @@ import { openFreshAccount } from "../../testing/freshNotifications";
 import { installLiveModules } from "../../testing/liveModules";
 import { canUseRuntimeSettings } from "../runtimeSettings";
 import { startDeviceHeartbeat } from "./deviceHeartbeat";
-import { deviceIcon, installConnectedDevicesFixture, listDevices } from "./devicesApi";
+import {
+  deviceIcon,
+  installConnectedDevicesFixture,
+  listDevices,
+  renameDevice,
+  revokeDevice,
+} from "./devicesApi";
 import { getZanvoLiveSummaryPushCapable, resetZanvoLiveSummaryPushCapable } from "./pushCapability";
 
 vi.mock(
@@ -95,4 +101,15 @@ test.each([
 ])("a host with %j allows the heartbeat: %s", async (members, allowed) => {
   await openFreshAccount(members);
   expect(canUseRuntimeSettings("devices")).toBe(allowed);
+});
+
+test("a device's id stays one path segment when it is renamed or revoked", async () => {
+  const answer = vi.fn(() => Response.json({}));
+  await openFreshAccount({ answer });
+  await renameDevice("a/b", " Desk ");
+  await revokeDevice("a/b");
+  expect(answer.mock.calls).toMatchObject([
+    ["/v1/devices/a%2Fb", { method: "PATCH", body: '{"label":" Desk "}' }],
+    ["/v1/devices/a%2Fb", { method: "DELETE" }],
+  ]);
 });
