@@ -48,16 +48,17 @@ export function CenterHeader({
           </Text>
         </View>
       )}
-      <View style={styles.gap} />
-      {unreadCount > 0 && <Button {...MARK_ALL_READ} variant="link" size="sm" />}
-      {onClose && (
-        <IconButton
-          icon="close"
-          size="sm"
-          accessibilityLabel="Close notifications"
-          onPress={onClose}
-        />
-      )}
+      <View style={styles.headerActions}>
+        {unreadCount > 0 && <Button {...MARK_ALL_READ} variant="link" size="sm" />}
+        {onClose && (
+          <IconButton
+            icon="close"
+            size="sm"
+            accessibilityLabel="Close notifications"
+            onPress={onClose}
+          />
+        )}
+      </View>
     </View>
   );
 }
@@ -156,9 +157,14 @@ export function SourceStatus({
 }
 
 const styles = StyleSheet.create({
-  header: { flexDirection: "row", alignItems: "center", gap: SPACING.sm },
+  header: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: SPACING.sm },
   count: { paddingHorizontal: SPACING.s, paddingVertical: SPACING.xxs, borderRadius: RADIUS.pill },
-  gap: { flex: 1 },
+  headerActions: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: SPACING.sm,
+    marginLeft: "auto",
+  },
   chips: { flexDirection: "row", gap: SPACING.xs },
   wrapping: { flexWrap: "wrap" },
   chipScroller: { flexGrow: 0, flexShrink: 0 },

@@ -1,4 +1,5 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { router } from "@zanvo/zoda/platform/router";
 import { afterEach, expect, test, vi } from "vitest";
@@ -78,6 +79,32 @@ test("an offline answer is shown as queued until a refresh gets it through", asy
   await press("Refresh");
   screen.getByText("Chose approve");
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a row stops calling an answer queued once the task has changed under it", async () => {
+  const listing = [approval("a")];
+  const respond = vi
+    .fn()
+    .mockRejectedValueOnce(new TypeError("Failed to fetch"))
+    .mockResolvedValue({ ok: false, reason: "stale_version" });
+  await load(listing, { respond });
+  render(<NotificationPanel />);
+  await press(APPROVE);
+  listing[0] = approval("a", { taskVersion: 2 });
+  await press("Refresh");
+  screen.getByText("Needs your input");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a row names its session as soon as the store has it", async () => {
+  const refreshSession = vi.fn();
+  const host = setTestHost({ sessions: { refreshSession } });
+  await load([notice("Finished", { resourceKind: "session", resourceId: "sess_1" })]);
+  render(<NotificationPanel />);
+  expect(refreshSession).toHaveBeenCalledWith("sess_1");
+  const rows = [{ id: "sess_1", metadata: { title: "Fix login" } }];
+  act(() => void host.store.getSnapshot().applyScopedSessions(rows, currentReadOwnerScope(host)));
+  button("Open Finished · Fix login");
 });
 
 test("a row's failure is shown, and forgotten with its session", async () => {

@@ -45,8 +45,14 @@ export function useNotificationRow(options: NotificationRowOptions) {
 
   const link = safeDeepLink(item.deepLink);
   const route = notificationOpenRoute(item, link);
-  const canRespond = notificationNeedsYou(item) && sourceAvailable;
+  const needsYou = notificationNeedsYou(item);
+  const canRespond = needsYou && sourceAvailable;
   const text = rowText(item, useNotificationTargetTitle(route, item), canRespond);
+
+  // Back online, a queued answer either goes through or is outdated and must be given again.
+  useEffect(() => {
+    if (sourceAvailable || !needsYou) setError((shown) => (shown === QUEUED ? null : shown));
+  }, [sourceAvailable, needsYou]);
 
   async function attempt(operation: () => Promise<void>, failure: string): Promise<void> {
     setError(null);
@@ -100,8 +106,7 @@ export function useNotificationRow(options: NotificationRowOptions) {
     canRespond,
     isUnread: item.state === "unread",
     canOpen: route !== null,
-    // Once the queued answer has gone through, the row must not go on saying that it waits.
-    error: error === QUEUED && !notificationNeedsYou(item) ? null : error,
+    error,
     sendingActionId,
     change,
     answer,
