@@ -51,9 +51,7 @@ export function pageConfig(folder, { settings = {}, development = true } = {}) {
 
 /** @type {NonNullable<import("vite").Rolldown.InputOptions["onLog"]>} */
 function onLog(level, log, write) {
-  // Expo's packages cause these warnings about code that never runs in a page.
-  const isExpected =
-    ["EVAL", "MODULE_LEVEL_DIRECTIVE", "SHIMMED_EXPORT"].includes(log.code ?? "") &&
-    log.message.includes("node_modules");
+  // React Native's and Expo's packages cause many warnings about code that never runs in a page.
+  const isExpected = level === "warn" && /node_modules\/(?:@?expo|react-native)/.test(log.message);
   if (!isExpected) write(level, log);
 }

@@ -1,4 +1,5 @@
 /** Builds the client for the browser and the desktop shell. As a command it reads its settings from the environment. */
+import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { build, createServer, mergeConfig } from "vite";
 import { pageConfig, projectPath } from "./vitePage.mjs";
@@ -10,7 +11,7 @@ import { pageConfig, projectPath } from "./vitePage.mjs";
  */
 export async function buildWebClient(outputFolder, settings, { development = false } = {}) {
   await build(
-    mergeConfig(pageConfig("sources/app/browser", { settings, development }), {
+    mergeConfig(clientConfig(settings, development), {
       build: { outDir: projectPath(outputFolder), emptyOutDir: true },
     }),
   );
@@ -24,7 +25,7 @@ export async function buildWebClient(outputFolder, settings, { development = fal
  */
 export async function serveWebClient(port, settings, workerOrigin) {
   const server = await createServer(
-    mergeConfig(pageConfig("sources/app/browser", { settings }), {
+    mergeConfig(clientConfig(settings, true), {
       server: {
         host: "127.0.0.1",
         port,
@@ -34,6 +35,14 @@ export async function serveWebClient(port, settings, workerOrigin) {
     }),
   );
   await server.listen();
+}
+
+function clientConfig(settings, development) {
+  const { version } = JSON.parse(readFileSync(projectPath("package.json"), "utf8"));
+  return pageConfig("sources/app/browser", {
+    settings: { EXPO_PUBLIC_ZANVO_CLIENT_VERSION: version, ...settings },
+    development,
+  });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

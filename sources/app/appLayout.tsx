@@ -20,7 +20,7 @@ import { SessionScreen } from "./sessions/sessionScreen";
 const THREE_PANES_WIDTH = 1240;
 
 export function AppLayout(): ReactElement {
-  const { background, chromeSurface, border } = useZodaTheme();
+  const { background, border } = useZodaTheme();
   const { width } = useWindowSize();
   const sessionId = useOpenSessionId();
   const { isOpen: showsActivity } = useMobileDrawerSheet();
@@ -30,7 +30,7 @@ export function AppLayout(): ReactElement {
 
   const showsSession = !activityCoversSession && (isWide || sessionId !== null);
   const showsList = isWide || (!showsSession && !showsActivity);
-  const sidePane = { backgroundColor: chromeSurface, borderColor: border };
+  const sidePane = { borderColor: border };
   return (
     <View style={[styles.panes, { backgroundColor: background }]}>
       {showsList && (

@@ -46,7 +46,7 @@ export function PaneHeader({ title, subtitle, leading, children }: PaneHeaderPro
 export function PaneSection({ title }: { readonly title: string }): ReactElement {
   return (
     <View role="heading" aria-level={2} style={styles.section}>
-      <NavigationSectionLabel heading>{title}</NavigationSectionLabel>
+      <NavigationSectionLabel color={useZodaTheme().muted}>{title}</NavigationSectionLabel>
     </View>
   );
 }

@@ -7,6 +7,7 @@ import { RowIndicatorContext } from "@zanvo/zoda/ui/controls/lists/rowIndicators
 import type { ReactElement } from "react";
 import { AccountServices } from "./accountServices";
 import { AppLayout } from "./appLayout";
+import { ConnectionNotice } from "./connectionNotice";
 
 export interface SignedInAppProps {
   readonly host: ZanvoZodaHost;
@@ -20,6 +21,7 @@ export function SignedInApp({ host, authorizedFetch }: SignedInAppProps): ReactE
       <LlmProviderBranding>
         <RowIndicatorContext value={ROW_INDICATOR_MARKS}>
           <AccountServices authorizedFetch={authorizedFetch}>
+            <ConnectionNotice />
             <AppLayout />
           </AccountServices>
         </RowIndicatorContext>

@@ -11,6 +11,9 @@ export const buildSettings = {
   /** "release" (the default), "stable" or "development". */
   productProfile: text(process.env.EXPO_PUBLIC_ZANVO_PRODUCT_PROFILE),
 
+  /** The browser build sets it from package.json; the phone asks its installed package. */
+  clientVersion: text(process.env.EXPO_PUBLIC_ZANVO_CLIENT_VERSION),
+
   browserServerUrl: text(process.env.EXPO_PUBLIC_ZANVO_BROWSER_SERVER_URL),
   zodaServerUrl: text(process.env.EXPO_PUBLIC_ZANVO_ZODA_SERVER_URL),
   serverUrl: text(process.env.EXPO_PUBLIC_ZANVO_SERVER_URL),

@@ -33,8 +33,12 @@ export function ActivityPane(): ReactElement {
       </PaneHeader>
       <ScreenBoundary>
         <ScrollView>
-          <ActionableNotificationCenter layout="content" showHeader showFilters={false} />
           <View style={styles.inset}>
+            <PaneSection title="Notifications" />
+          </View>
+          <ActionableNotificationCenter layout="content" compact={false} showFilters={false} />
+          <View style={styles.inset}>
+            <PaneSection title="Project work" />
             <IntelligenceLiveWorkSidebar projectId={null} onOpen={openWorkItem} />
             <PaneSection title="Background tasks" />
           </View>
@@ -45,4 +49,4 @@ export function ActivityPane(): ReactElement {
   );
 }
 
-const styles = StyleSheet.create({ inset: { paddingHorizontal: SPACING.sm } });
+const styles = StyleSheet.create({ inset: { paddingHorizontal: SPACING.xs } });

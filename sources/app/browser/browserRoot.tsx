@@ -2,6 +2,7 @@
 import type { AuthV3Runtime, AuthV3RuntimeFactory } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
 import { AuthV3RootGate } from "@zanvo/zoda/gate/authV3RootGate";
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
 import { lazy, type ReactElement, Suspense } from "react";
 import { SafeAreaProvider } from "react-native-safe-area-context";
@@ -25,7 +26,11 @@ export function BrowserRoot(): ReactElement {
   return (
     <SafeAreaProvider>
       <DesktopChromeShell showOpenManager={false}>
-        <AuthV3RootGate runtimeFactory={runtimeFactory} renderReady={renderReady} />
+        <AuthV3RootGate
+          applicationVersion={buildSettings.clientVersion ?? undefined}
+          runtimeFactory={runtimeFactory}
+          renderReady={renderReady}
+        />
       </DesktopChromeShell>
     </SafeAreaProvider>
   );

@@ -1,7 +1,8 @@
 import { formatCompactAge, sessionPreviewText } from "@zanvo/zoda/projection/turns/sessionRowText";
 import type { Session } from "@zanvo/zoda/records/session";
+import { deriveSessionActivityStatus } from "@zanvo/zoda/sessionMarks/sessionActivity";
 import { sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
-import { ListRow } from "@zanvo/zoda/ui/controls/uiKit";
+import { Badge, ListRow } from "@zanvo/zoda/ui/controls/uiKit";
 import { memo } from "react";
 import { openSession } from "../navigation";
 
@@ -12,14 +13,21 @@ export interface SessionRowProps {
 }
 
 export const SessionRow = memo(function SessionRow({ session, isOpen, now }: SessionRowProps) {
+  const title = sessionTitle(session);
+  const preview = sessionPreviewText(session);
+  const age = formatCompactAge(session.lastMessageAt ?? session.updatedAt, now);
+  const isWaiting = deriveSessionActivityStatus(session) === "awaiting";
   return (
     <ListRow
       leading={{ session }}
-      title={sessionTitle(session)}
-      subtitle={sessionPreviewText(session)}
+      title={title}
+      accessibilityLabel={[title, preview, isWaiting ? "Needs you" : age]
+        .filter(Boolean)
+        .join(", ")}
+      subtitle={preview}
       subtitleLayout="stacked"
       subtitleNumberOfLines={1}
-      trailing={formatCompactAge(session.lastMessageAt ?? session.updatedAt, now)}
+      trailing={isWaiting ? <Badge label="Needs you" tone="warn" /> : age}
       current={isOpen}
       onPress={() => openSession(session.id)}
     />

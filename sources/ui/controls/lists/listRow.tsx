@@ -155,7 +155,8 @@ export function ControlListRow(row: ControlListRowProps): ReactElement {
       {content}
     </ControlPressable>
   ) : (
-    <View {...box} style={boxStyle({})}>
+    // A browser allows aria-selected only on a few roles, and a plain box has none.
+    <View {...box} aria-selected={isSelected || undefined} style={boxStyle({})}>
       {content({})}
     </View>
   );
