@@ -29,8 +29,6 @@ const BUILD_GROUPS = [
   },
   {
     "web-local": () => buildWebClient("build/web-local", localBrowserSettings()),
-    "web-development": () =>
-      buildWebClient("build/web-development", localBrowserSettings(), { development: true }),
     async "mobile-ui-page"() {
       await mkdir(projectPath("build/mobile-ui"), { recursive: true });
       const script = await bundleMobileUiForPage(localSettings());

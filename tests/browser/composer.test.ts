@@ -1,6 +1,6 @@
-import axe from "axe-core";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { seriousViolations } from "./accessibility";
 import { launchChromium } from "./chromium";
 import { openComposerPage } from "./openComposerPage";
 
@@ -100,11 +100,6 @@ test.each(["dark", "light"])("axe finds nothing serious in the %s theme", async 
   const page = await openComposerPage(profile);
   await page.evaluate((name) => localStorage.setItem("zanvo-zoda.theme", name), theme);
   await page.reload();
-  await page.evaluate(axe.source);
-  const violations = () =>
-    page.evaluate<string[]>(`axe.run(document.body).then(({ violations }) => violations
-      .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .flatMap(({ id, nodes }) => nodes.map(({ html }) => id + " " + html)))`);
 
   await page.evaluate(() => composerPage.harness.updateSession({ thinking: true }));
   await input(page).fill("Later");
@@ -112,13 +107,13 @@ test.each(["dark", "light"])("axe finds nothing serious in the %s theme", async 
   await textOf(page).toBe("");
   await input(page).pressSequentially("@");
   await page.getByTestId("native-autocomplete-popup").waitFor();
-  expect(await violations()).toEqual([]);
+  expect(await seriousViolations(page)).toEqual([]);
   await pressKeys(page, "Escape");
 
   for (const name of [/^Model/, /^Reasoning/, /^Permission/]) {
     await page.getByRole("button", { name }).click();
     await page.getByRole("radio", { checked: true }).waitFor();
-    expect(await violations()).toEqual([]);
+    expect(await seriousViolations(page)).toEqual([]);
     await pressKeys(page, "Escape");
   }
 });

@@ -20,7 +20,7 @@ export interface WebClientOptions {
   readonly agentPaceMs?: number;
   /** These get each request to the platform first. */
   readonly services?: readonly Service[];
-  /** The development build by default, which keeps React's warnings. */
+  /** A build for the local platform's fixed port. */
   readonly build?: string;
 }
 
@@ -28,7 +28,7 @@ export async function startWebClient(options: WebClientOptions = {}): Promise<We
   const {
     agentPaceMs = 0,
     services = [],
-    build = process.env.ZANVO_WEB_BUILD ?? "build/web-development",
+    build = process.env.ZANVO_WEB_BUILD ?? "build/web-local",
   } = options;
   const deviceVault = createDeviceVault({ offered: false });
   const platform = await startLocalPlatform({

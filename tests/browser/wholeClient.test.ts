@@ -1,0 +1,223 @@
+/** The browser client as a newcomer meets it: from a new account to an approved tool call. */
+import { deferred } from "@zanvo/zoda/testing/deferred";
+import type { Browser, Locator, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { Service } from "../../dev/platform/serve";
+import { seriousViolations } from "./accessibility";
+import { launchChromium } from "./chromium";
+import { type GateSite, startGateSite } from "./gate/gateSite";
+import { button, createAccount, openBrowser } from "./webClient";
+
+let browser: Browser;
+let site: GateSite;
+let page: Page;
+let failures: string[];
+
+/** Decides about each sent message before the server gets it: null lets it pass. */
+let onSend: (() => Promise<Response | null>) | null = null;
+const sendFaults: Service = {
+  fetch: ({ method, url }) =>
+    method === "POST" && url.endsWith("/messages") ? (onSend?.() ?? null) : null,
+};
+
+beforeAll(async () => {
+  [browser, site] = await Promise.all([launchChromium(), startGateSite()]);
+  site.services.unshift(sendFaults);
+}, 180_000);
+
+afterEach(async () => {
+  onSend = null;
+  const seen = failures.splice(0);
+  await page.context().close();
+  expect(seen).toEqual([]);
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await site?.close();
+});
+
+const transcript = () => page.getByRole("region", { name: "Transcript" });
+const composer = () => page.getByRole("textbox", { name: "Message" });
+const shows = (text: string | RegExp, within: Locator = transcript()) =>
+  within.getByText(text).first().waitFor();
+
+async function openClient(viewport = { width: 1440, height: 900 }): Promise<void> {
+  ({ page, failures } = await openBrowser(browser, site.pageUrl, { viewport }));
+}
+
+async function startSession(): Promise<void> {
+  const before = page.url();
+  await button(page, "New session in Sample project").click();
+  await page.waitForURL((url) => url.href !== before);
+  await page.getByText("No messages yet").waitFor();
+}
+
+async function send(text: string): Promise<void> {
+  await composer().fill(text);
+  await button(page, "Send message").click();
+}
+
+test("a newcomer starts a session, allows a command, and reads the answer and the diff", async () => {
+  await openClient();
+  await createAccount(page);
+  await shows("Local machine", page.getByRole("navigation"));
+  await startSession();
+  await send("Change the greeting");
+  await shows("git status");
+  await button(page, "Allow").click();
+
+  await transcript().getByRole("heading", { name: "Done" }).waitFor();
+  await shows("I am a scripted agent.");
+  await shows("Allowed once");
+  await button(page, /edit call/).click();
+  await transcript()
+    .getByRole("button", { name: /greeting\.ts/ })
+    .first()
+    .click();
+  await shows('export const greeting = "Hello";');
+});
+
+test("a turn can be stopped, a queued message sent, and the conversation forked", async () => {
+  await openClient();
+  await createAccount(page);
+  await startSession();
+  await send("wait");
+  await button(page, "Stop generating").waitFor();
+  await composer().fill("echo from the queue");
+  await button(page, "Queue instead").click();
+  const queue = page.getByRole("list", { name: "Queued messages" });
+  await shows("echo from the queue", queue);
+  await button(page, "Stop generating").click();
+  await button(page, "Stop generating").waitFor({ state: "hidden" });
+  await queue.getByRole("button", { name: /^Send/ }).click();
+  await shows(/^from the queue$/);
+  await button(page, "Stop generating").waitFor({ state: "hidden" });
+
+  const original = page.url();
+  await button(page, "Fork from here").last().click();
+  await page.waitForURL((url) => url.href !== original);
+  await shows(/^from the queue$/);
+  await send("echo only in the fork");
+  await shows(/^only in the fork$/);
+  await page.goBack();
+  await page.waitForURL(original);
+  await transcript().getByText("only in the fork").first().waitFor({ state: "hidden" });
+  await shows(/^from the queue$/);
+});
+
+test("a session that is not on screen asks for approval by a toast, which answering takes away", async () => {
+  await openClient();
+  await createAccount(page);
+  await startSession();
+  const elsewhere = deferred<null>();
+  onSend = () => elsewhere.promise;
+  await send("Change the greeting");
+  await startSession();
+  elsewhere.resolve(null);
+
+  const toast = page.getByRole("status").filter({ hasText: "Approval needed" });
+  await toast.waitFor();
+  await shows("Needs you", page.getByRole("navigation"));
+  await button(page, "Activity, 1 unread").waitFor();
+  await page.getByRole("button", { name: /^Change the greeting/ }).click();
+  await button(page, "Allow").click();
+  await toast.waitFor({ state: "hidden" });
+  await button(page, "Activity").waitFor();
+});
+
+test("the place and an unsent draft survive a reload, the back button and a failed send", async () => {
+  await openClient({ width: 390, height: 844 });
+  await createAccount(page);
+  await shows("No sessions yet.", page.getByRole("main"));
+  await startSession();
+  await composer().fill("echo unsent");
+  await page.reload();
+  await expect.poll(() => composer().inputValue(), { timeout: 30_000 }).toBe("echo unsent");
+  await page.goBack();
+  await button(page, "Account menu").waitFor();
+  await page.goForward();
+
+  onSend = async () => Response.json({ error: "refused", message: "Not today." }, { status: 400 });
+  await button(page, "Send message").click();
+  await page.getByRole("alert").waitFor();
+  expect(await composer().inputValue()).toBe("echo unsent");
+  onSend = null;
+  await button(page, "Send message").click();
+  await shows(/^unsent$/);
+
+  await page.goto(`${site.pageUrl}/sessions/sess_unknown`);
+  await page.getByText("This session is not available").waitFor();
+});
+
+test("a lost hub connection is announced until it is back", async () => {
+  await openClient();
+  await createAccount(page);
+  await expect.poll(() => site.hub.connectionCount(), { timeout: 30_000 }).toBe(1);
+  await startSession();
+  await page.route("**/v1/realtime/token", (route) => route.abort());
+  site.hub.drop();
+  await page.getByText("Reconnecting…").waitFor();
+  await page.unrouteAll();
+  await page.getByText("Reconnecting…").waitFor({ state: "hidden" });
+});
+
+test("the agent's text loads nothing and leads only to web addresses", async () => {
+  await openClient();
+  await createAccount(page);
+  await startSession();
+  const requests: string[] = [];
+  page.on("request", (request) => requests.push(request.url()));
+  await send(
+    'echo [run](javascript:alert(1)) ![pixel](http://127.0.0.1:9/leak.png) <img src="/leak"> [docs](https://docs.example/) end',
+  );
+  await transcript().getByRole("link", { name: "docs" }).last().waitFor();
+  await button(page, "Stop generating").waitFor({ state: "hidden" });
+  expect(new Set(await transcript().getByRole("link").allTextContents())).toEqual(
+    new Set(["pixel", "docs"]),
+  );
+  expect(requests.filter((url) => url.includes("leak"))).toEqual([]);
+});
+
+test("the whole way works by keyboard, and no screen on it has a serious accessibility fault", async () => {
+  await openClient();
+  const press = async (target: Locator, key = "Enter") => {
+    await tabTo(target);
+    await page.keyboard.press(key);
+  };
+  await button(page, "Get started").waitFor();
+  expect(await seriousViolations(page)).toEqual([]);
+  await press(button(page, "Get started"));
+  await press(button(page, "Create account"));
+  await press(page.getByTestId("authv3-recovery-confirm"), "Space");
+  await press(button(page, "Continue"));
+  await button(page, "Account menu").waitFor();
+  expect(await seriousViolations(page)).toEqual([]);
+
+  await press(button(page, "New session in Sample project"));
+  await tabTo(composer());
+  await page.keyboard.type("Change the greeting");
+  await press(button(page, "Send message"));
+  await button(page, "Allow").waitFor();
+  expect(await seriousViolations(page)).toEqual([]);
+  await press(button(page, "Allow"));
+  await shows("I am a scripted agent.");
+
+  await tabTo(composer());
+  await page.keyboard.type("ask me");
+  await press(button(page, "Send message"));
+  await press(button(page, /^Activity, /));
+  await button(page, /Yes, approve/).waitFor();
+  expect(await seriousViolations(page)).toEqual([]);
+  await press(button(page, /Yes, approve/));
+  await page.getByText("Chose approve").waitFor();
+});
+
+async function tabTo(target: Locator): Promise<void> {
+  await target.and(page.locator(":not([aria-disabled=true])")).waitFor();
+  for (let presses = 0; presses < 80; presses += 1) {
+    if (await target.evaluate((element) => element === document.activeElement)) return;
+    await page.keyboard.press("Tab");
+  }
+  throw new Error(`Tab never reaches ${target}.`);
+}
