@@ -1,5 +1,6 @@
 /** The animated dots that show that an agent is busy. */
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import { useReducedMotionPreference } from "@zanvo/zoda/ui/motion/reducedMotion";
 import { memo, type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { Animated, Easing, type EasingFunction, StyleSheet, Text, View } from "react-native";
 import { agentMessageFrameStyles } from "../messages/messageFrameStyles";
@@ -35,14 +36,16 @@ interface DotProps {
   readonly color: string;
 }
 
-/** A value that, while active, repeats `cycle` after a start delay. It stops where it is. */
+/** A value that repeats `cycle` after a start delay while active. Reduced motion keeps it at rest. */
 function useLoopedValue(
   initial: number,
   cycle: (value: Animated.Value) => Animated.CompositeAnimation,
   { active, delay }: DotProps,
 ): Animated.Value {
   const [value] = useState(() => new Animated.Value(initial));
+  const isStill = useReducedMotionPreference();
   useEffect(() => {
+    if (isStill) return value.setValue(initial);
     if (!active) return;
     let running: Animated.CompositeAnimation | undefined;
     const run = (): void => {
@@ -54,7 +57,7 @@ function useLoopedValue(
       clearTimeout(timer);
       running?.stop();
     };
-  }, [active, delay, cycle, value]);
+  }, [active, isStill, initial, delay, cycle, value]);
   return value;
 }
 
