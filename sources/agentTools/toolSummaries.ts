@@ -1,5 +1,5 @@
 /** One-line forms of a tool call's input and result. Malformed values give null. */
-import { asRecord, isFilledText, lookUp, textOf } from "@zanvo/zoda/lib/records";
+import { asRecord, isFilledText, lookUp, stringifyJson, textOf } from "@zanvo/zoda/lib/records";
 import { cutText } from "@zanvo/zoda/lib/text";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 
@@ -52,11 +52,8 @@ export function getAgentMinimalExpandableBody({
 
 function asText(value: unknown): string {
   if (typeof value === "string") return value;
-  try {
-    return JSON.stringify(value) ?? String(value);
-  } catch {
-    return String(value);
-  }
+  // `String` would recurse into a list that was too deep for JSON.
+  return stringifyJson(value) ?? (typeof value === "object" ? "[object Object]" : String(value));
 }
 
 function shorten(text: string, width: number): string {

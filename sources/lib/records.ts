@@ -61,6 +61,15 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** Undefined for a value that JSON cannot hold. Parsed input can be nested too deeply to write back. */
+export function stringifyJson(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return undefined;
+  }
+}
+
 /** The value if it is a record, else an empty one. */
 export function asRecord(value: unknown): UnknownRecord {
   return isRecord(value) ? value : {};

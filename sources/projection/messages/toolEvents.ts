@@ -5,6 +5,7 @@ import {
   nullableString,
   numberOr,
   recordOrNull,
+  stringifyJson,
   type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
@@ -106,5 +107,5 @@ function readAnswer(id: string, answer: UnknownRecord): ToolPermission {
 
 /** `String` throws on a parsed object that has its own "toString" field. */
 function textForm(value: unknown): string {
-  return typeof value === "object" ? JSON.stringify(value) : String(value);
+  return typeof value === "object" ? (stringifyJson(value) ?? "") : String(value);
 }

@@ -31,7 +31,8 @@ export interface TestCounts {
 }
 
 const LEADING_ASSIGNMENTS = /^(?:[A-Za-z_][A-Za-z0-9_]*=\S+\s+)+/;
-const ZNDT_CALL = /^(?:python3?\s+)?(?:\S*\/)?zndt(?:\.py|\.cmd)?(?:\s+(.*))?$/;
+// The arguments start at a non-blank, or a long run of blanks would take quadratic time.
+const ZNDT_CALL = /^(?:python3?\s+)?(?:\S*\/)?zndt(?:\.py|\.cmd)?(?:\s+(\S.*)?)?$/;
 const ZNDT_OPTION_WITH_VALUE = /^--?(?:lane|owner|host)$/;
 const RUNNER_PREFIX = /^(?:npx(?:\s+--?\w[\w-]*)*|pnpm\s+exec|yarn\s+exec|bunx|python3?\s+-m)\s+/;
 const TEST_COMMAND =

@@ -67,3 +67,7 @@ it.each<[string, unknown, string | null]>([
 ])("titles the ordinary tool %s (%#)", (kind, input, title) => {
   expect(ordinaryToolTitle(kind, input)).toBe(title);
 });
+
+it("reads a command with a long run of blanks in linear time", () => {
+  expect(commandNotableKind(`zndt${" ".repeat(400_000)}"\n"`)).toBeNull();
+});
