@@ -7,6 +7,7 @@ import type { SyncClientCore } from "../clientCore";
 import type { ReadContext } from "../readContext";
 import type { ZodaTurnReceipt } from "../receipts/receiptRows";
 import type { TurnReceipts } from "../receipts/turnReceipts";
+import { ReloadRetries } from "./reloadRetries";
 import type { TurnLiveness } from "./turnLiveness";
 
 export const MAX_RETAINED_TRANSCRIPT_SESSIONS = 8;
@@ -39,6 +40,7 @@ export class TranscriptCache {
   readonly loadingMessages = new Map<string, RunningLoad>();
   /** Forced reloads that wait out their gap. One that is removed here does not run. */
   readonly followUps = new Map<string, Promise<void>>();
+  readonly reloadRetries = new ReloadRetries();
   /** Sessions to load at the loader's next flush. */
   readonly pendingMessageLoads = new Set<string>();
   readonly visibleTranscriptSessions = new Set<string>();
@@ -112,6 +114,7 @@ export class TranscriptCache {
     if (load) abandon(load);
     this.messageHydrations.delete(sessionId);
     this.followUps.delete(sessionId);
+    this.reloadRetries.forget(sessionId);
     this.pendingMessageLoads.delete(sessionId);
     this.liveness.stopWatch(sessionId);
     this.receipts.zodaTurnReceiptLookupAttempts.forgetSession(sessionId);
@@ -158,6 +161,7 @@ export class TranscriptCache {
     for (const load of this.loadingMessages.values()) abandon(load);
     this.loadingMessages.clear();
     this.followUps.clear();
+    this.reloadRetries.clear();
     this.pendingMessageLoads.clear();
     this.messageHydrations.clear();
   }

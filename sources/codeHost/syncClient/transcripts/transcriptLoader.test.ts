@@ -149,3 +149,34 @@ test.each([
   await client.loadMessages(SESSION, FORCE);
   expect(session()).toMatchObject(turn.expected);
 });
+
+test("a failed reload is retried until it brings the rows", async () => {
+  const { client, server, hub, texts, transcript } = await startTestSyncClient();
+  await client.loadMessages(SESSION);
+  server.append(SESSION, agentText("last words"));
+  server.refuseNext(PAGE, 503);
+  server.refuseNext(PAGE, 429);
+  await hub.update({ t: "new-message", sid: SESSION });
+  await advance(6999);
+  expect(transcript()?.loadState.status).toBe("error");
+  await advance(1);
+  expect(texts()).toEqual(["last words"]);
+  await advance(600_000);
+  expect(server.received(PAGE)).toHaveLength(4);
+});
+
+test.each([
+  { when: "the server keeps failing", status: 503, retries: 5 },
+  { when: "the server refuses for good", status: 404, retries: 0 },
+  { when: "the transcript is released", status: 503, end: "releaseSession", retries: 0 },
+  { when: "the client stops", status: 503, end: "stop", retries: 0 },
+] as const)("a failed reload is retried $retries times when $when", async (run) => {
+  const { client, server } = await startTestSyncClient();
+  await client.loadMessages(SESSION);
+  for (let count = 0; count < 10; count += 1) server.refuseNext(PAGE, run.status);
+  await expect(client.loadMessages(SESSION, FORCE)).rejects.toThrow();
+  server.requests.length = 0;
+  if (run.end) client[run.end](SESSION);
+  await advance(600_000);
+  expect(server.received(PAGE)).toHaveLength(run.retries);
+});

@@ -144,7 +144,10 @@ export class TranscriptLoader {
     logStandaloneSyncDebug("messages load outcome", { sessionId, outcome });
     if (!this.unregister(load) || !core.isCurrentReadContext(load.context)) return;
     if (load.pendingForceReload) this.scheduleFollowUp(load);
-    if (outcome === "loaded") cache.refreshUndelivered(sessionId);
+    if (outcome === "loaded") {
+      cache.reloadRetries.forget(sessionId);
+      cache.refreshUndelivered(sessionId);
+    }
     if (outcome === "cancelled" && this.statusOf(sessionId) === "loading") {
       this.setLoadState(sessionId, "idle");
     }
@@ -162,8 +165,21 @@ export class TranscriptLoader {
     }
     logStandaloneSyncDebug("messages load outcome", { sessionId, outcome: "error" });
     this.unregister(load);
+    this.retryReload(load, error);
     this.setLoadState(sessionId, "error", messageOf(error));
     throw error;
+  }
+
+  /** A failed first load is left to the user, who sees its error in place of the transcript. */
+  private retryReload({ sessionId, context }: RunningLoad, error: unknown): void {
+    const { core, cache } = this;
+    const isShown = (): boolean =>
+      core.isCurrentReadContext(context) &&
+      core.state.sessionMessages.get(sessionId)?.isLoaded === true;
+    if (!isShown()) return;
+    cache.reloadRetries.schedule(sessionId, error, () => {
+      if (isShown()) this.reloadInBackground(sessionId, "message reload retry failed");
+    });
   }
 
   /** False when the client was stopped during the load. */
