@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import type { AgentChatMessage } from "../runtime/chatTypes";
 import { agentText, toolCall, userText } from "../testing/testChat";
 import {
@@ -7,7 +7,7 @@ import {
   shareUnchangedDisplayItems,
 } from "./buildDisplayItems";
 import { type AgentDisplayItem, isDisplayGroup } from "./displayItemTypes";
-import { groupAllToolBursts, groupConsecutiveTools } from "./grouping";
+import { groupAllToolBursts, groupConsecutiveTools, groupReasoningSteps } from "./grouping";
 import { type AgentDisplayItemRenderStateInput, getAgentDisplayItemRenderState } from "./itemState";
 
 function show(item: AgentDisplayItem): string {
@@ -126,6 +126,13 @@ test.each<[string, AgentChatMessage[], Partial<BuildAgentDisplayItemsInput>, str
   ],
 ])("%s", (_, messages, options, expected) => {
   expect(build(messages, options).map(show).join(" ")).toBe(expected);
+});
+
+test("a long run of thoughts without a tool is scanned once", () => {
+  const thoughts = Array.from({ length: 100 }, (_, id) => agentText(`${id}`, { isThinking: true }));
+  const isVisible = vi.fn(() => true);
+  expect(groupReasoningSteps(thoughts, isVisible)).toEqual(thoughts);
+  expect(isVisible).toHaveBeenCalledTimes(thoughts.length);
 });
 
 test("group ids nest", () => {

@@ -90,15 +90,18 @@ function isUnblockedTool(item: AgentDisplayItem): boolean {
 /** Unlike in the other passes, a hidden item ends the step. */
 export function groupReasoningSteps(items: Items, isVisible: ItemPredicate): AgentDisplayItem[] {
   const isThought = (item: AgentDisplayItem) => isThinkingText(item) && isVisible(item);
+  // Thoughts that led to no tool are not scanned again from each of them.
+  let scannedUntil = 0;
   return foldItems(items, (first, start) => {
     const thinking = asAgentText(first);
-    if (!thinking || !isThought(thinking)) return null;
+    if (start < scannedUntil || !thinking || !isThought(thinking)) return null;
     let hasTool = false;
     const run = collectRun(items, start, skipNothing, (next) => {
       if (!isUnblockedTool(next)) return !hasTool && isThought(next);
       hasTool = true;
       return true;
     });
+    scannedUntil = run.stoppedAt;
     if (!hasTool) return null;
     return {
       item: { kind: "reasoning-step", ...groupBase("step", first), thinking, tools: run.members },

@@ -1,9 +1,11 @@
 import { Fragment, memo, useMemo } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
-import { calculateUnifiedDiff } from "./unifiedDiff";
+import { calculateUnifiedDiff, type DiffLine } from "./unifiedDiff";
 
 const SYMBOLS = { added: "+", removed: "-", context: " " } as const;
+/** Each line takes several views, so a longer diff is one plain text: it would freeze the screen. */
+const MAX_STYLED_LINES = 2000;
 
 export interface AgentDiffContainerProps {
   readonly oldText: string;
@@ -23,6 +25,13 @@ export const AgentDiffContainer = memo(function AgentDiffContainer({
   const { hunks } = useMemo(() => calculateUnifiedDiff(oldText, newText), [oldText, newText]);
   const gutter = [typography.zoda, styles.code, styles.gutter, { color: colors.textSecondary }];
   const code = [typography.zoda, styles.code, { color: colors.text }];
+  if (hunks.reduce((count, lines) => count + lines.length, 0) > MAX_STYLED_LINES) {
+    return (
+      <Text selectable style={[code, styles.note]}>
+        {hunks.map(plainHunk).join("\n⋯\n")}
+      </Text>
+    );
+  }
   return (
     <View>
       {hunks.length === 0 && <Text style={[gutter, styles.note]}>No changes</Text>}
@@ -48,6 +57,10 @@ export const AgentDiffContainer = memo(function AgentDiffContainer({
     </View>
   );
 });
+
+function plainHunk(lines: readonly DiffLine[]): string {
+  return lines.map(({ kind, text }) => `${SYMBOLS[kind]} ${text}`).join("\n");
+}
 
 const styles = StyleSheet.create({
   line: { flexDirection: "row", gap: 8, paddingHorizontal: 10 },
