@@ -149,3 +149,31 @@ test("id-less updates during a reconciliation make it read the list once more", 
   expect(server.received(LIST)).toHaveLength(2);
   expect(sessionIds()).toEqual([SESSION, "sess_2"]);
 });
+
+test.each([
+  { read: LIST, begin: "start" },
+  { read: REFRESH, begin: "refreshSession" },
+] as const)("a $begin that was under way undoes no activity or attention", async (run) => {
+  const { client, server, hub, session } = await startTestSyncClient({ thinking: true });
+  const release = server.holdNext(run.read);
+  const reading = client[run.begin](SESSION);
+  await advance(100);
+  await hub.ephemeral({ type: "activity", id: SESSION, active: false });
+  await hub.update({ t: "update-session", id: SESSION, attention: "error" });
+  server.holdNext(PAGE);
+  release();
+  await reading;
+  expect(session()).toMatchObject({ active: false, thinking: false, attention: "error" });
+});
+
+test("a list or a refresh keeps what the loaded transcript reported", async () => {
+  const { client, server, session } = await startTestSyncClient();
+  server.append(SESSION, agentEvent({ t: "command-runtime", btwActive: true }));
+  server.append(SESSION, agentEvent({ t: "usage", inputTokens: 10, outputTokens: 5 }));
+  await client.loadMessages(SESSION);
+  await client.start();
+  await client.refreshSession(SESSION);
+  await advance();
+  expect(session()?.metadata).toEqual({ title: SESSION, commandRuntime: { btwActive: true } });
+  expect(session()?.latestUsage).toBeTruthy();
+});

@@ -96,6 +96,22 @@ export class SessionInventory {
     this.echoes.clear();
   }
 
+  /**
+   * A loaded transcript has put its usage into the record, and its command runtime and provider status
+   * into the metadata. A server row lacks them, and a reload without new rows does not restore them.
+   */
+  private preserveTranscriptState(session: Session): SessionRow {
+    const row = this.preserveCurrentSessionPreview(session);
+    const held = this.core.session(session.id);
+    if (!held || !this.cache.isLoaded(session.id)) return row;
+    const { metadata, metadataVersion, latestUsage } = held;
+    return {
+      ...row,
+      ...(latestUsage && { latestUsage }),
+      ...(metadata && metadataVersion === session.metadataVersion && { metadata }),
+    };
+  }
+
   private async runStart(context: ReadContext): Promise<boolean> {
     const { core } = this;
     const encryption = await core.ensureSessionEncryption(context);
@@ -144,7 +160,7 @@ export class SessionInventory {
     }
     const rows = reader.withoutOutdated(sessions).map((session) => {
       const hadOpenTurn = hasOpenTurn(core.session(session.id));
-      return this.preserveCurrentSessionPreview(
+      return this.preserveTranscriptState(
         hadOpenTurn ? reconcileAuthoritativeSessionActivity(session) : session,
       );
     });
@@ -188,7 +204,7 @@ export class SessionInventory {
     const [session] = reader.withoutOutdated(sessions).map(reconcileAuthoritativeSessionActivity);
     if (!session || !reader.isCurrent()) return null;
 
-    const row = this.preserveCurrentSessionPreview(session);
+    const row = this.preserveTranscriptState(session);
     core.applySessionRows([row], context);
     if (core.sessionKey(sessionId)) {
       if (!reader.wasHeld(sessionId)) this.echoes.expect();

@@ -65,15 +65,13 @@ export class SessionReader {
     return this.heldBefore.has(sessionId);
   }
 
-  /** Keeps the rows from undoing a deletion or an archiving that happened during the read. */
+  /** Keeps the rows from undoing what happened during the read. */
   withoutOutdated(rows: readonly Session[]): Session[] {
     return rows
       .filter(({ id }) => !this.wasDeleted(id))
       .map((row) => {
-        const archived = this.core.session(row.id)?.archived;
-        const changed =
-          archived !== undefined && archived !== this.heldBefore.get(row.id)?.archived;
-        return changed ? { ...row, archived } : row;
+        const held = this.core.session(row.id);
+        return held ? withChangesSince(this.heldBefore.get(row.id), held, row) : row;
       });
   }
 
@@ -91,4 +89,21 @@ export class SessionReader {
     }
     await encryption.initializeSessions([[id, dataKey]]).finally(() => wipe(dataKey));
   }
+}
+
+/** These fields carry no version, so the store cannot tell that the row is older than an event. */
+function withChangesSince(before: Session | undefined, held: Session, row: Session): Session {
+  const { archived, attention, active, runnerAttached, presence, activeAt, thinking, thinkingAt } =
+    held;
+  // A heartbeat alone moves only the time, and a transcript load only the state.
+  const hasNewerActivity =
+    (active !== before?.active || thinking !== before.thinking) &&
+    activeAt !== before?.activeAt &&
+    activeAt > row.activeAt;
+  return {
+    ...row,
+    ...(archived !== undefined && archived !== before?.archived && { archived }),
+    ...(before && (attention ?? null) !== (before.attention ?? null) && { attention }),
+    ...(hasNewerActivity && { active, runnerAttached, presence, activeAt, thinking, thinkingAt }),
+  };
 }
