@@ -219,6 +219,7 @@ test("the reason field: Escape discards, Enter sends, and a failure keeps the te
   fireEvent.change(field(), { target: { value: " too risky " } });
   await key({ key: "Enter", shiftKey: true });
   await key({ key: "Enter", isComposing: true });
+  await key({ key: "Enter", keyCode: 229 });
   expect(footer.denyPermission).not.toHaveBeenCalled();
   await key({ key: "Enter" });
   await key({ key: "Enter" });

@@ -13,11 +13,15 @@ export interface ReasonFieldProps {
   readonly onCancel: () => void;
 }
 
-/** Browsers report the two flags; the phone reports neither. */
+/** Safari ends a composition before the Enter that confirms it, and marks that key only by this code. */
+const COMPOSITION_KEY_CODE = 229;
+
+/** The phone reports only the key. */
 interface KeyPress {
   readonly key: string;
   readonly shiftKey?: boolean;
   readonly isComposing?: boolean;
+  readonly keyCode?: number;
 }
 
 /** The field in which the user tells the agent why a request is denied. */
@@ -25,11 +29,12 @@ export function ReasonField({ onSend, onCancel, ...input }: ReasonFieldProps): R
   const { colors, typography } = useAgentUiTheme();
 
   function onKeyPress(event: TextInputKeyPressEvent): void {
-    const { key, shiftKey, isComposing }: KeyPress = event.nativeEvent;
+    const { key, shiftKey, isComposing, keyCode }: KeyPress = event.nativeEvent;
+    const isComposed = isComposing || keyCode === COMPOSITION_KEY_CODE;
     if (key === "Escape") {
       event.preventDefault();
       if (input.editable) onCancel();
-    } else if (key === "Enter" && !shiftKey && !isComposing) {
+    } else if (key === "Enter" && !shiftKey && !isComposed) {
       event.preventDefault();
       onSend();
     }
