@@ -47,7 +47,7 @@ export function showAcceptedMessage(
     if (core.isCurrentReadContext(context) && core.session(sessionId)) despiteListeners(change);
   };
   // The hub can outrun the response. The transcript then knows more about this turn than we do.
-  if (isInTranscript(core, sessionId, accepted.localId)) {
+  if (isInTranscript(core, sessionId, accepted)) {
     if (!core.session(sessionId)?.turnInFlight) return;
     write(() => core.applySessionUpdates([{ id: sessionId, activeTurnModel }]));
     return;
@@ -60,11 +60,18 @@ export function showAcceptedMessage(
   write(() => core.applySessionUpdates([turn]));
 }
 
-function isInTranscript(core: SyncClientCore, sessionId: string, localId: string): boolean {
+/** The row's id counts too: a queued message need not have a local id. */
+function isInTranscript(
+  core: SyncClientCore,
+  sessionId: string,
+  { localId, posted }: AcceptedMessage,
+): boolean {
   const messages = core.state.sessionMessages.get(sessionId)?.messages ?? [];
   return messages.some(
     (message) =>
-      message.localId === localId && !message.pendingReconciliation && !message.pendingSend,
+      (message.localId === localId || message.id === posted?.id) &&
+      !message.pendingReconciliation &&
+      !message.pendingSend,
   );
 }
 

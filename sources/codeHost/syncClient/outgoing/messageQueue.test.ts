@@ -77,3 +77,17 @@ test("a refused change keeps the list; deleting the session empties it", async (
     "is not ready for queued messages.",
   );
 });
+
+test("sending now does not double an entry without a local id that the hub already brought", async () => {
+  const { client, server, hub, texts } = await watchedQueue();
+  const { id } = server.enqueue(SESSION, seal(userText("one")));
+  await client.listQueuedMessages(SESSION);
+  await client.loadMessages(SESSION);
+  const release = server.holdNext(/send-now/);
+  const sending = client.sendQueuedMessageNow(SESSION, String(id));
+  await hub.update({ t: "new-message", sid: SESSION });
+  release();
+  await sending;
+  await advance();
+  expect(texts()).toEqual(["one"]);
+});
