@@ -9,7 +9,10 @@ import { asRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { visibleStreamingText } from "@zanvo/zoda/projection/messages/hiddenContent";
 import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/workflowRailPresentation";
 import { buildInvocations } from "@zanvo/zoda/projection/turns/invocations";
-import { pendingPermissionGates } from "@zanvo/zoda/projection/turns/permissionGates";
+import {
+  pendingPermissionGates,
+  resolvedPermissionGateIds,
+} from "@zanvo/zoda/projection/turns/permissionGates";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 
@@ -64,8 +67,19 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
 
 /** The store keeps the start, the end and the gate of a call apart; the transcript shows one row. */
 function withMergedCalls(messages: readonly StoreMessage[]): StoreMessage[] {
-  const merged = buildInvocations(messages.filter(isShown));
+  const settled = new Set(resolvedPermissionGateIds(messages));
+  const merged = buildInvocations(messages.filter(isShown)).map((message) =>
+    withoutSettledRequest(message, settled),
+  );
   return [...merged, ...unattachedGates(messages, merged)];
+}
+
+/** A plan review keeps its pending permission after its turn failed or was stopped. */
+function withoutSettledRequest(message: StoreMessage, settled: ReadonlySet<string>): StoreMessage {
+  const { tool } = message;
+  if (tool?.permission?.status !== "pending" || !settled.has(tool.permission.id)) return message;
+  const permission = { ...tool.permission, status: "cancelled" };
+  return { ...message, tool: { ...tool, state: "stopped", permission } };
 }
 
 function isShown({ kind, text }: StoreMessage): boolean {

@@ -89,6 +89,68 @@ test.each([
   );
 });
 
+test("a gate that lands on a finished call shows none of that call's title or output", () => {
+  const { show, container } = open();
+  show(
+    toolStart("c1", "znv_bash", { command: "npm test" }),
+    toolEnd("c1", { stdout: "3 passed" }),
+    gateStart(GATE, "znv_bash", { command: "rm -r ~" }),
+  );
+  expect(container.textContent).toContain("Run rm -r ~$rm -r ~Not run yet");
+  expect(container.textContent).not.toContain("passed");
+});
+
+test("a gate without arguments shows the input of its call", () => {
+  open().show(toolStart("c1", "znv_bash", { command: "rm -r ~" }), gateStart(GATE, "znv_bash"));
+  screen.getByText("rm -r ~");
+});
+
+test.each([
+  ["Run ls", "The agent asks for your permission."],
+  ["To find the tests", "The agent asks for your permission.\nTo find the tests"],
+])("the description %j never replaces the request or repeats the title", (description, note) => {
+  open().show(gateStart(GATE, "znv_bash", { command: "ls" }, { description }));
+  expect(screen.getByRole("group").firstChild?.textContent).toBe(note);
+});
+
+test("a plan review offers no answers once its turn has failed", () => {
+  const { show } = open();
+  const review = toolStart("zoda:plan:1", "zoda_plan_review", { plan: "Tidy up" });
+  show(review);
+  screen.getByRole("button", { name: "Allow" });
+  show(review, turnEnd("failed"));
+  expect(screen.queryByRole("button", { name: "Allow" })).toBeNull();
+  screen.getByText("The request was cancelled");
+});
+
+test("a request to write a huge file shows its path and all of it, in few views", () => {
+  const { show, container } = open();
+  const write = { path: "data/big.csv", content: `${"a,b\n".repeat(5000)}last` };
+  show(gateStart("zoda:write_file:/data/big.csv:1", "znv_write_file", write));
+  expect(container.textContent).toContain("+ last");
+  screen.getByText("The agent asks for your permission to change data/big.csv");
+  expect(container.querySelectorAll("*").length).toBeLessThan(200);
+});
+
+test("values nested too deeply to be written as JSON do not break the transcript", () => {
+  const deep: unknown = JSON.parse("[".repeat(50_000) + "]".repeat(50_000));
+  open().show(
+    toolStart("c1", "znv_fetch", { deep }),
+    gateStart("zoda:fetch:1", "znv_fetch", { deep }),
+    toolEnd("c2", { deep }, { permissions: { allowedTools: [deep] } }),
+  );
+  screen.getByText("This value is nested too deeply to be shown.");
+});
+
+test("finished work follows its answer, folded unless it is a lone call", () => {
+  const { show } = open();
+  const read = (id: string) => [toolStart(id, "znv_read", { path: id }), toolEnd(id, "text")];
+  show(...read("a.ts"), agentText("Done"));
+  screen.getByRole("button", { name: "Read a.ts" });
+  show(...read("a.ts"), ...read("b.ts"), agentText("Done"));
+  screen.getByRole("button", { name: "Read 2 files" });
+});
+
 test("an edit shows its diff, and allowing all edits also sets the session's mode", async () => {
   const setPermissionMode = vi.fn(async () => {});
   const { show } = open({ allowPermission: async () => {}, setPermissionMode });

@@ -7,12 +7,13 @@ import {
 } from "@zanvo/zoda/agentChat";
 import { useExpired } from "@zanvo/zoda/agentTools/permission/useExpired";
 import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { Fragment, memo, type ReactElement, type ReactNode } from "react";
 import { StyleSheet, Text, View } from "react-native";
-import { awaitsPermission, PLAN_REVIEW_TOOL, shownInput, toolKindOf } from "./toolCallValues";
+import { awaitsPermission, fileEdits, shownCall, toolKindOf, toolTitle } from "./toolCallValues";
 import { ToolRail } from "./toolRail";
 import { TOOL_VIEWS } from "./toolViews";
 import { useTranscriptContext } from "./transcriptContext";
@@ -37,7 +38,8 @@ const SETTLED_TEXTS: Readonly<Record<string, string>> = {
   cancelled: "The request was cancelled",
 };
 
-export const ToolCall = memo(function ToolCall({ tool }: { readonly tool: StoreToolCall }) {
+export const ToolCall = memo(function ToolCall(props: { readonly tool: StoreToolCall }) {
+  const tool = shownCall(props.tool);
   const { permission } = tool;
   return (
     <ToolRail status={awaitsPermission(tool) ? "waiting" : tool.state}>
@@ -48,23 +50,22 @@ export const ToolCall = memo(function ToolCall({ tool }: { readonly tool: StoreT
   );
 });
 
-function Permission({
-  tool,
-  permission,
-}: {
+interface PermissionProps {
   readonly tool: StoreToolCall;
   readonly permission: ToolPermission;
-}): ReactElement {
+}
+
+function Permission({ tool, permission }: PermissionProps): ReactElement {
   const { sessionId, permissions } = useTranscriptContext();
   const palette = useZodaTheme();
   return (
     <View role="group" aria-label="Permission request" style={styles.permission}>
-      <PermissionNote permission={permission} />
+      <PermissionNote tool={tool} permission={permission} />
       <AgentPermissionFooter
         permission={permission}
         sessionId={sessionId}
         toolName={footerToolName(tool.name)}
-        toolInput={shownInput(tool)}
+        toolInput={tool.input}
         labels={PERMISSION_LABELS}
         colors={{
           defaultText: palette.text,
@@ -77,12 +78,12 @@ function Permission({
   );
 }
 
-function PermissionNote({ permission }: { readonly permission: ToolPermission }): ReactNode {
+function PermissionNote({ tool, permission }: PermissionProps): ReactNode {
   const { colors, typography } = useAgentUiTheme();
   const hasLapsed = useExpired(permission.expiresAt) && permission.status === "pending";
   const isPending = permission.status === "pending" && !hasLapsed;
   const text = isPending
-    ? (trimmedOrNull(permission.description) ?? "The agent asks for your permission.")
+    ? requestText(tool)
     : settledText(hasLapsed ? { ...permission, status: "expired" } : permission);
   if (!text) return null;
   return (
@@ -96,6 +97,17 @@ function PermissionNote({ permission }: { readonly permission: ToolPermission })
       {text}
     </Text>
   );
+}
+
+/** The gate's description is the agent's own claim, so it only ever follows our sentence. */
+function requestText(tool: StoreToolCall): string {
+  // The header of a diff cuts a long path short.
+  const [edit] = toolKindOf(tool.name) === "edit" ? fileEdits(tool.input) : [];
+  const request = edit
+    ? `The agent asks for your permission to change ${edit.filePath}`
+    : "The agent asks for your permission.";
+  const description = trimmedOrNull(tool.permission?.description);
+  return description && description !== toolTitle(tool) ? `${request}\n${description}` : request;
 }
 
 function settledText({ status, scope, mode }: ToolPermission): string | undefined {

@@ -7,18 +7,20 @@ import {
   asArray,
   asRecord,
   isFiniteNumber,
+  isRecord,
   nullableString,
-  parseJson,
+  stringifyJson,
   textOf,
-  type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
+import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { commandNotableKind } from "@zanvo/zoda/projection/turns/notableCommands";
 import { notableRow } from "@zanvo/zoda/projection/turns/notableRows";
 import { ordinaryToolTitle } from "@zanvo/zoda/projection/turns/toolTitles";
-import { commandOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { commandOf, recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 
-export const PLAN_REVIEW_TOOL = "zoda_plan_review";
+/** Indenting deeper values would multiply their size. */
+const MAX_INDENTED_DEPTH = 20;
 
 const TOOLS_BY_KIND = {
   command: ["znv_bash", "Bash", "CodexBash", "execute"],
@@ -49,25 +51,29 @@ export function awaitsPermission({ permission }: StoreToolCall): boolean {
   return permission?.status === "pending";
 }
 
-/** A gate can attach to a call with another input. The user must see what the gate asks for. */
-export function shownInput(tool: StoreToolCall): unknown {
-  return (awaitsPermission(tool) ? tool.permission?.arguments : undefined) ?? tool.input;
-}
-
-export function fieldsOf(value: unknown): UnknownRecord {
-  return asRecord(typeof value === "string" ? parseJson(value) : value);
+/**
+ * A gate can attach to another call than the one it guards, even to a finished one. While it waits, the
+ * user must see what it asks for, and not that call's input, description or outcome.
+ */
+export function shownCall(tool: StoreToolCall): StoreToolCall {
+  if (!awaitsPermission(tool)) return tool;
+  const { id, name, permission } = tool;
+  const asked = permission?.arguments;
+  // A gate that names no input stands for its call's; showing none would ask for a blind approval.
+  const namesInput = isRecord(asked) ? Object.keys(asked).length > 0 : Boolean(asked);
+  return { id, name, permission, state: "running", input: namesInput ? asked : tool.input };
 }
 
 export function toolTitle(tool: StoreToolCall): string {
   if (tool.name === PLAN_REVIEW_TOOL) return "Review the plan";
-  const input = shownInput(tool);
+  const { input } = tool;
   const kind = toolKindOf(tool.name);
   const title =
     (kind === "command" && notableTitle(tool)) || (kind && ordinaryToolTitle(kind, input));
   if (title) return title;
   // An attachment describes itself; any other description is the agent's claim and stays in the body.
   if (tool.name === "file" && typeof tool.description === "string") return tool.description;
-  const name = String(tool.name).replace(/^znv_/, "").replaceAll("_", " ");
+  const name = tool.name.replace(/^znv_/, "").replaceAll("_", " ");
   return [name.charAt(0).toUpperCase() + name.slice(1), formatAgentToolInputSummary(input)]
     .join(" ")
     .trim();
@@ -87,7 +93,7 @@ export function commandOutput({
   result,
   state,
 }: StoreToolCall): Pick<AgentCommandDisclosureProps, "stdout" | "stderr" | "error"> {
-  const { stdout, stderr, exitZoda } = fieldsOf(result);
+  const { stdout, stderr, exitZoda } = recordOf(result);
   if (typeof stdout !== "string" && typeof stderr !== "string") {
     return state === "error" ? { error: outputText(result) } : { stdout: outputText(result) };
   }
@@ -105,8 +111,16 @@ export function outputText(result: unknown): string {
 
 /** Empty for a value that holds nothing. */
 export function asJson(value: unknown): string {
+  if (isDeeperThan(value, MAX_INDENTED_DEPTH)) {
+    return stringifyJson(value) ?? "This value is nested too deeply to be shown.";
+  }
   const text = JSON.stringify(value ?? {}, null, 2);
   return text === "{}" || value === "" ? "" : text;
+}
+
+function isDeeperThan(value: unknown, depth: number): boolean {
+  if (typeof value !== "object" || value === null) return false;
+  return depth === 0 || Object.values(value).some((entry) => isDeeperThan(entry, depth - 1));
 }
 
 export interface FileEdit {
@@ -119,7 +133,7 @@ export interface FileEdit {
 
 /** Empty unless every change that the call makes can be shown as a diff. */
 export function fileEdits(input: unknown): FileEdit[] {
-  const fields = fieldsOf(input);
+  const fields = recordOf(input);
   const filePath =
     textOf(fields, "path") ?? textOf(fields, "file_path") ?? textOf(fields, "filePath");
   if (!filePath) return [];

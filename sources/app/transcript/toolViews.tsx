@@ -14,7 +14,8 @@ import {
   getAgentMinimalExpandableBody,
 } from "@zanvo/zoda/agentChat";
 import { isFilledText, nullableString, textOf } from "@zanvo/zoda/lib/records";
-import { commandOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import { commandOf, recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import type { ComponentType, ReactElement, ReactNode } from "react";
 import { ScrollView } from "react-native";
@@ -25,27 +26,25 @@ import {
   asJson,
   awaitsPermission,
   commandOutput,
-  fieldsOf,
   fileEdits,
   outputText,
-  PLAN_REVIEW_TOOL,
-  shownInput,
   toolKindOf,
   toolTitle,
 } from "./toolCallValues";
 import { renderChevron } from "./toolRail";
 
 const MAX_BODY_HEIGHT = 360;
+const MAX_DIFFS = 100;
 
 function CommandView({ tool }: AgentToolViewProps): ReactElement {
-  const input = shownInput(tool);
+  const { input } = tool;
   const command = commandOf(input);
   if (command === null) return <OneLineView tool={tool} />;
   return (
     <AgentCommandDisclosure
       summary={toolTitle(tool)}
       command={command}
-      cwd={textOf(fieldsOf(input), "cwd")}
+      cwd={textOf(recordOf(input), "cwd")}
       {...commandOutput(tool)}
       emptyText={emptyOutputText(tool)}
       defaultExpanded={awaitsPermission(tool)}
@@ -61,8 +60,7 @@ function emptyOutputText(tool: StoreToolCall): string | undefined {
 }
 
 function ReadView({ tool }: AgentToolViewProps): ReactElement {
-  const content =
-    tool.state === "completed" && !awaitsPermission(tool) ? resultTextOf(tool.result) : "";
+  const content = tool.state === "completed" ? resultTextOf(tool.result) : "";
   if (!content) return <OneLineView tool={tool} />;
   return (
     <AgentReadFileDisclosure
@@ -79,8 +77,9 @@ function renderFile({ text }: AgentFileContent): ReactNode {
 }
 
 function EditView({ tool }: AgentToolViewProps): ReactNode {
-  const edits = fileEdits(shownInput(tool));
-  if (edits.length === 0 || (tool.state === "error" && !awaitsPermission(tool)))
+  const edits = fileEdits(tool.input);
+  // Many separate diffs would freeze the screen.
+  if (edits.length === 0 || edits.length > MAX_DIFFS || tool.state === "error")
     return <OneLineView tool={tool} />;
   return byPosition(edits, ({ isWholeFile, ...edit }) => (
     <AgentDiffDisclosure
@@ -114,8 +113,8 @@ function OneLineView({ tool }: AgentToolViewProps): ReactElement {
 }
 
 function oneLineBody(tool: StoreToolCall): ReactNode {
-  const input = shownInput(tool);
-  const { plan } = fieldsOf(input);
+  const { input } = tool;
+  const { plan } = recordOf(input);
   if (tool.name === PLAN_REVIEW_TOOL && isFilledText(plan)) return <MarkdownView text={plan} />;
   if (awaitsPermission(tool)) return codeBody(asJson(input));
   if (tool.state === "error")

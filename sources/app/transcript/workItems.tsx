@@ -34,7 +34,10 @@ export function TurnWork({
   readonly isLive: boolean;
 }): ReactElement {
   const calls = work.items.flatMap(callsOf);
-  if (!work.answer || calls.length === 0) return <>{renderItems(work.items, isLive)}</>;
+  // A lone call is one line already.
+  const isLoneCall = work.items.length === 1 && work.items[0] === calls[0];
+  if (!work.answer || calls.length === 0 || isLoneCall)
+    return <>{renderItems(work.items, isLive)}</>;
   return (
     <ToolRail status="work">
       <AgentToolGroupBlock
