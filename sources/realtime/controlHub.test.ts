@@ -128,7 +128,9 @@ test("every event is routed to its consumer", async () => {
 test("after a dropped connection it reconnects and fetches the missed events", async () => {
   const reconnected = vi.fn();
   const taskRead = spyOnTaskReads();
+  const firstConnected = vi.fn();
   transport.onReconnect(reconnected);
+  transport.onFirstConnect(firstConnected);
   transport.start();
   await eventually(() => expect(taskRead).toHaveBeenCalledTimes(1));
   code.publish(ACCOUNT, { type: "suite.notification" });
@@ -146,6 +148,7 @@ test("after a dropped connection it reconnects and fetches the missed events", a
     ["entities", "execution-updated"],
   ]);
   expect(reconnected.mock.calls).toEqual([[{ authoritativeSessionActivity: true }]]);
+  expect(firstConnected).toHaveBeenCalledTimes(1);
   expect(taskRead).toHaveBeenCalledTimes(2);
 });
 

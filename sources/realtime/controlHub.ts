@@ -68,6 +68,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   private readonly updateHandlers = createHandlerSet<[update: unknown]>();
   private readonly ephemeralHandlers = createHandlerSet<[event: unknown]>();
   private readonly reconnectHandlers = createHandlerSet<[reconnect: SyncReconnect]>();
+  private readonly firstConnectHandlers = createHandlerSet<[]>();
 
   private connection: HubConnection | null = null;
   private stopped = true;
@@ -103,6 +104,9 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   readonly onEphemeral = this.ephemeralHandlers.add;
 
   readonly onReconnect = this.reconnectHandlers.add;
+
+  /** Not called when the first attempt failed: the connection then counts as a reconnection. */
+  readonly onFirstConnect = this.firstConnectHandlers.add;
 
   start(): void {
     if (!this.stopped) return;
@@ -169,6 +173,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
       if (isReconnection) {
         await this.resyncAfterReconnect();
       } else {
+        this.firstConnectHandlers.call();
         await this.replayDurableEvents();
         await this.refreshBackgroundTasksSafely(connection);
       }

@@ -9,6 +9,8 @@ export interface SyncUpdateTransport {
   onUpdate(handler: (update: unknown) => void): () => void;
   onEphemeral?(handler: (event: unknown) => void): () => void;
   onReconnect?(handler: (reconnect?: SyncReconnect) => void): () => void;
+  /** For a transport whose `start` returns before it connects: earlier events were not received. */
+  onFirstConnect?(handler: () => void): () => void;
   start?(): void | Promise<void>;
   stop?(): void | Promise<void>;
 }

@@ -28,7 +28,7 @@ export async function openPlatform(): Promise<TestPlatform> {
   return platform;
 }
 
-/** Resolves once the sessions are listed and the hub is connected. */
+/** Resolves once the hub is connected and the client has caught up. */
 export async function openClient(
   platform: TestPlatform,
   account: TestAccount,
@@ -38,6 +38,11 @@ export async function openClient(
   const client = createClient(account, sinks);
   await client.open();
   await eventually(() => expect(platform.hub.connectionCount()).toBeGreaterThan(connections));
+  // The sessions load three times: with the bootstrap, at the start, and after the hub connected.
+  await eventually(() => {
+    const { status, requestGeneration } = client.state().resourceStates.sessions;
+    expect(status === "ready" && requestGeneration >= 3).toBe(true);
+  });
   return client;
 }
 

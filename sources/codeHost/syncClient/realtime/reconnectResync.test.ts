@@ -3,6 +3,7 @@ import { seal } from "../testing/scriptedServer";
 import {
   advance,
   agentText,
+  createTestSyncClient,
   LIST,
   PAGE,
   REFRESH,
@@ -67,3 +68,35 @@ test("reconnects during a pass fold into one more, also when that pass fails", a
     ["Failed to resync after reconnect.", expect.any(Error)],
   ]);
 });
+
+test("the first connection catches up on what happened since the first list", async () => {
+  const { client, server, hub, sessionIds, texts, transcript } = await startTestSyncClient();
+  await client.loadMessages(SESSION);
+  const queues: unknown[] = [];
+  client.subscribeQueuedMessages(SESSION, (list) => queues.push(list));
+
+  server.addSession("sess_new", { thinking: true });
+  server.append(SESSION, agentText("missed"));
+  server.enqueue(SESSION, seal(userText("later")));
+  await hub.connect();
+  expect(sessionIds()).toEqual([SESSION, "sess_new"]);
+  expect(texts()).toEqual(["missed"]);
+  expect(queues.at(-1)).toMatchObject([{ text: "later" }]);
+  expect(transcript("sess_new")).toBeUndefined();
+});
+
+test.each(["connect", "reconnect"] as const)(
+  "a %s during the first list does not rely on that list",
+  async (event) => {
+    const { client, server, hub, sessionIds } = await createTestSyncClient();
+    const release = server.holdNext(LIST);
+    const started = client.start();
+    await advance();
+    server.addSession("sess_new");
+    await hub[event]();
+    release();
+    await started;
+    await advance();
+    expect(sessionIds()).toEqual(["sess_new"]);
+  },
+);

@@ -50,6 +50,21 @@ export class ReconnectResync {
     }
   }
 
+  /**
+   * The first list was requested while the transport was still connecting. Unlike a reconnect, this
+   * loads no transcript that nobody has opened, which would slow every start of the app.
+   */
+  async catchUpAfterFirstConnect(): Promise<void> {
+    const { cache, loader } = this.components;
+    const isCurrent = this.watchOwner();
+    await this.listSessionsAgain(isCurrent);
+    if (!isCurrent()) return;
+    for (const id of cache.visibleTranscriptSessions) {
+      if (cache.isLoaded(id)) loader.reloadInBackground(id, "first connection reload failed");
+    }
+    await this.reloadQueues(true, isCurrent);
+  }
+
   reset(): void {
     this.resyncQueued = false;
     this.resyncSessionActivityQueued = false;
@@ -62,10 +77,10 @@ export class ReconnectResync {
     const interrupted = new Set(authoritative ? this.interruptedTranscripts() : []);
 
     const owner = sessions.sessionInventoryOwner;
-    if (!core.encryption || !owner || !sameReadContext(owner, core.captureReadContext())) {
-      await sessions.start();
-    } else if (authoritative) {
+    if (authoritative) {
       await this.listSessionsAgain(isCurrent);
+    } else if (!core.encryption || !owner || !sameReadContext(owner, core.captureReadContext())) {
+      await sessions.start();
     }
     if (isCurrent() && authoritative) await this.refreshRunningSessions();
     if (isCurrent()) await this.reloadTranscripts(interrupted, authoritative, isCurrent);
