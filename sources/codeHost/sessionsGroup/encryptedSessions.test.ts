@@ -3,7 +3,7 @@ import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { createStandaloneSyncClient } from "../syncClient/syncClient";
 import type { StandaloneSyncClient } from "../syncClient/syncClientTypes";
-import { createRoutedHost } from "../testing/routedHost";
+import { createRoutedHost, type RoutedRequest } from "../testing/routedHost";
 import { applyMetadataPatch } from "./metadataPatch";
 
 vi.mock("../syncClient/syncClient", { spy: true });
@@ -107,6 +107,28 @@ describe("metadata writes", () => {
       "The active account changed",
     );
     expect(state().sessions.size).toBe(0);
+  });
+
+  test("the permission mode chosen last holds, even while the one before is being saved", async () => {
+    const { sessions, client, routes, session } = createEncryptedHost();
+    const sentModes: unknown[] = [];
+    routes["POST /v1/agent-sessions/s1/permission-mode"] = ({ body }: RoutedRequest) =>
+      sentModes.push(body.mode);
+    await sessions.setPermissionMode("s1", "default");
+    const pushed = deferred<boolean>();
+    client.push.mockReturnValueOnce(pushed.promise);
+    vi.useFakeTimers();
+    const changes = ["bypassPermissions", "default"].map((mode) =>
+      sessions.setPermissionMode("s1", mode),
+    );
+    await vi.advanceTimersByTimeAsync(1000);
+    pushed.resolve(true);
+    await Promise.all(changes);
+    expect(sentModes.at(-1)).toBe("default");
+    expect(session()).toMatchObject({
+      permissionMode: "default",
+      metadata: { currentOperatingModeZoda: "default" },
+    });
   });
 
   test("a send passes a pending rename, but fails with a pending configuration change", async () => {

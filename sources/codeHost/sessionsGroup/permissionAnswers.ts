@@ -1,9 +1,12 @@
 /** Answers the agent's permission requests and questions, and sets the permission mode. */
 import type { SessionPermissionOperations } from "@zanvo/zoda/host/hostGroups";
+import type { ReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { createKeyedQueue } from "@zanvo/zoda/lib/concurrency";
 import { isBoundedText, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
 import { type HostContext, identityOf, isCurrentOwner, stillHoldsSession } from "../hostContext";
+import { nothingSentError } from "../syncClient/readContext";
 import { type AgentVerdict, agentRequest, readAgentVerdict } from "./agentRequests";
 import type { MetadataWrites } from "./metadataWrites";
 
@@ -12,6 +15,9 @@ export function createPermissionAnswers(
   metadata: MetadataWrites,
 ): SessionPermissionOperations {
   const { store, api, serverPersistence } = context;
+  // Every message carries the stored mode. If two changes overlapped, the earlier and perhaps more
+  // permissive one could be stored last.
+  const enqueueModeChange = createKeyedQueue<string>();
   const sessionOf = (sessionId: string) => store.getSnapshot().sessions.get(sessionId);
   const runsNatively = (sessionId: string): boolean =>
     isNativeRuntime(sessionOf(sessionId)?.agentRuntime);
@@ -32,23 +38,33 @@ export function createPermissionAnswers(
     throw new Error(error ?? "The agent is no longer waiting for that permission.");
   }
 
+  async function changeMode(
+    owner: ReadOwnerScope,
+    sessionId: string,
+    mode: string,
+    requestId?: string,
+  ): Promise<void> {
+    if (!isCurrentOwner(context, owner)) throw nothingSentError();
+    if (serverPersistence) {
+      const request = agentRequest(context, sessionId, "permission-mode", {
+        mode,
+        request_id: requestId || undefined,
+      });
+      const { ok, error } = readAgentVerdict(await api.fetchJson(...request));
+      if (!ok) throw new Error(error ?? "The daemon did not accept the permission mode.");
+      if (!stillHoldsSession(context, sessionId, owner)) return;
+    }
+    if (sessionOf(sessionId)?.metadata?.currentOperatingModeZoda !== mode) {
+      await metadata.patchSessionMetadata(sessionId, { currentOperatingModeZoda: mode });
+    }
+    if (stillHoldsSession(context, sessionId, owner))
+      store.getSnapshot().updateSessionPermissionMode(sessionId, mode);
+  }
+
   return {
-    async setPermissionMode(sessionId, mode, requestId) {
+    setPermissionMode(sessionId, mode, requestId) {
       const owner = context.readCurrentOwnerScope();
-      if (serverPersistence) {
-        const request = agentRequest(context, sessionId, "permission-mode", {
-          mode,
-          request_id: requestId || undefined,
-        });
-        const { ok, error } = readAgentVerdict(await api.fetchJson(...request));
-        if (!ok) throw new Error(error ?? "The daemon did not accept the permission mode.");
-        if (!stillHoldsSession(context, sessionId, owner)) return;
-      }
-      if (sessionOf(sessionId)?.metadata?.currentOperatingModeZoda !== mode) {
-        await metadata.patchSessionMetadata(sessionId, { currentOperatingModeZoda: mode });
-      }
-      if (stillHoldsSession(context, sessionId, owner))
-        store.getSnapshot().updateSessionPermissionMode(sessionId, mode);
+      return enqueueModeChange(sessionId, () => changeMode(owner, sessionId, mode, requestId));
     },
     async allowPermission(sessionId, requestId, mode, _allowedTools, decision) {
       requireRuntime("Permission approvals require");
