@@ -10,6 +10,7 @@ import type {
   ZanvoZodaHostFileReferences,
 } from "@zanvo/zoda/host/hostTypes";
 import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { createLog } from "@zanvo/zoda/lib/log";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { persistLocalSettings, readPersistedLocalSettings } from "@zanvo/zoda/store/localSettings";
 import { createStandaloneZanvoZodaStore } from "@zanvo/zoda/store/zodaStore";
@@ -33,6 +34,8 @@ import { createSessionMessages } from "./sessionsGroup/sessionMessages";
 import { createSessionRuntimeResolver } from "./sessionsGroup/sessionRuntime";
 import { createSessionViews } from "./sessionsGroup/sessionViews";
 import { createStandaloneSyncClient } from "./syncClient/syncClient";
+
+const log = createLog("code host");
 
 export function createStandaloneZanvoZodaHost(
   options: ZanvoZodaHostOptions = {},
@@ -89,8 +92,10 @@ function createHostContext(
   const { serverPersistence = false, syncCrypto } = options;
   const store = options.store ?? createPersistingStore(options);
   const readCurrentOwnerScope = () => currentReadOwnerScope(getHost());
-  const reportError = (message: string, error: unknown): void =>
-    options.ui?.showError?.(message, error);
+  const reportError = (message: string, error: unknown): void => {
+    if (options.ui?.showError) options.ui.showError(message, error);
+    else log.warn(message, error);
+  };
   const transport = createHostTransport(options, readCurrentOwnerScope);
   const api = createHostApi({ options, transport, getHost, getAccessToken: auth.getAccessToken });
 

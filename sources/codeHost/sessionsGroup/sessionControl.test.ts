@@ -1,6 +1,6 @@
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { getSessionServedModels } from "@zanvo/zoda/sessions/sessionServedModels";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { createRoutedHost, heldRoute } from "../testing/routedHost";
 
 const ANSWER = "POST /v1/agent-sessions/s1/permission/answer";
@@ -195,4 +195,12 @@ test("without a sync client, a message is answered locally or refused", async ()
     "Sending messages requires standalone sync crypto.",
   );
   expect(showError).toHaveBeenCalledWith("Failed to send message.", expect.any(Error));
+});
+
+test("without an error display a background failure is logged", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const { host } = createRoutedHost({}, { ui: undefined });
+  await host.sessions.refreshServedModels("s1");
+  expect(warn.mock.calls[0]?.[0]).toBe("[code host] Failed to refresh served models.");
+  warn.mockRestore();
 });
