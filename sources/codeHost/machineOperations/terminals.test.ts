@@ -136,3 +136,14 @@ test("a host without a transport opens no terminal and has none to close", async
     count: 0,
   });
 });
+
+test("closing named terminals stops when the account changes", async () => {
+  const held = heldRoute({});
+  const { host, lines } = createRoutedHost({ [post("pty-kill")]: held.route });
+  const closing = host.machines.closeTerminals("m1", { terminalIds: ["t1", "t2"] });
+  await held.reached;
+  host.clearAccountData();
+  held.release();
+  expect(await closing).toEqual({ terminalIds: ["t1"], count: 1 });
+  expect(lines()).toHaveLength(1);
+});

@@ -99,8 +99,10 @@ export class TrackedTerminals {
       for (const id of result.terminalIds) this.forget(id);
       return result;
     }
+    const owner = this.context.readCurrentOwnerScope();
     const closed: string[] = [];
     for (const id of ids) {
+      if (!isCurrentOwner(this.context, owner)) break;
       const ack = await this.close(machineId, id, filter.signal).catch(() => null);
       if (ack) closed.push(id);
     }

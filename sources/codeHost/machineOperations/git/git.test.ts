@@ -1,3 +1,4 @@
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { createRoutedHost, heldRoute, type RoutedRequest } from "../../testing/routedHost";
 import { buildUntrackedNumstatBatches, parseUntrackedNumstatBatch } from "./untrackedNumstat";
@@ -197,4 +198,27 @@ describe("untracked line counts", () => {
       ["d", { added: 0, removed: 0 }],
     ]);
   });
+});
+
+test.each<[string, object, (host: StandaloneZanvoZodaHost) => Promise<unknown>]>([
+  [
+    "POST /v1/execution-environments/e2/control-context",
+    { root: "/src" },
+    (host) =>
+      host.machines.runGitOperation("m1", { operation: "clone", executionEnvironmentId: "e2" }),
+  ],
+  [
+    post("git-status"),
+    gitStatus("", { workspaceScoped: false }),
+    (host) => host.sessions.getGitSnapshot("s1"),
+  ],
+])("no request follows %s once the account has changed", async (line, response, run) => {
+  const held = heldRoute(response);
+  const { host, lines } = createRoutedHost({ [line]: held.route });
+  const running = run(host);
+  await held.reached;
+  host.clearAccountData();
+  held.release();
+  await expect(running).rejects.toThrow("The active account changed");
+  expect(lines()).toEqual([line]);
 });

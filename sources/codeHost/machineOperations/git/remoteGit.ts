@@ -3,7 +3,7 @@ import { asRecord, definedFields, firstString } from "@zanvo/zoda/lib/records";
 import type { GitOperationRequest, GitOperationResult } from "@zanvo/zoda/records/git";
 import type { MachineControlContext } from "@zanvo/zoda/records/machineFiles";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
-import type { HostContext } from "../../hostContext";
+import { type HostContext, prepareAsOwner } from "../../hostContext";
 import { jsonRequest } from "../../syncClient/wireValues";
 import { isAbsolutePath, resolveMachineControlPath } from "../machinePaths";
 import { fetchControlContext, postToMachine, readControlContext } from "../machineRoutes";
@@ -56,7 +56,9 @@ async function authorizeClone(
   const root = cwd?.trim() ?? "";
   const route = requestPath`/v1/execution-environments/${executionEnvironmentId}/control-context`;
   return readControlContext(
-    await context.api.fetchJson(route, jsonRequest("POST", isAbsolutePath(root) ? { root } : {})),
+    await prepareAsOwner(context, () =>
+      context.api.fetchJson(route, jsonRequest("POST", isAbsolutePath(root) ? { root } : {})),
+    ),
   );
 }
 

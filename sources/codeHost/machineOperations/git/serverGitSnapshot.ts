@@ -3,6 +3,7 @@ import { asRecord, firstString } from "@zanvo/zoda/lib/records";
 import type { GitSnapshot } from "@zanvo/zoda/records/git";
 import type { MachineCommandResult } from "@zanvo/zoda/records/machineFiles";
 import * as v from "valibot";
+import { prepareAsOwner } from "../../hostContext";
 import type { FileRequests } from "../fileRequests";
 import { normalizeServerCommandResult } from "../fileResponses";
 import { postToMachine } from "../machineRoutes";
@@ -37,7 +38,9 @@ export async function readServerGitSnapshot(
 ): Promise<GitSnapshot> {
   const runtime = await getSessionRuntime(sessionId);
   const body = asRecord(
-    await postToMachine(context, runtime.machineId, "git-status", { cwd: runtime.cwd, sessionId }),
+    await prepareAsOwner(context, () =>
+      postToMachine(context, runtime.machineId, "git-status", { cwd: runtime.cwd, sessionId }),
+    ),
   );
   if (body.ok === true && body.repositoryState === "absent" && (body.status ?? null) === null) {
     return { repositoryState: "absent", status: null, branches: [], commits: [] };
