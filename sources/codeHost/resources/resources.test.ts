@@ -148,6 +148,23 @@ describe("workspaces", () => {
     expect(state().workspaces.has("w1")).toBe(false);
   });
 
+  test("a list that was requested earlier undoes neither a creation nor a deletion", async () => {
+    const stale = heldRoute([{ ...WORKSPACE, id: "w1" }]);
+    const { host, state, routes } = createRoutedHost({
+      "GET /v1/workspaces": stale.route,
+      "POST /v1/workspaces": WORKSPACE,
+      "DELETE /v1/workspaces/w1": {},
+    });
+    const refreshing = host.workspaces.refreshWorkspaces();
+    await stale.reached;
+    await host.workspaces.createWorkspace({ projectId: "p1" });
+    await host.workspaces.deleteWorkspace("w1");
+    routes["GET /v1/workspaces"] = [WORKSPACE];
+    stale.release();
+    await refreshing;
+    expect([...state().workspaces.keys()]).toEqual(["w2"]);
+  });
+
   test("a local-only host keeps them in its store", async () => {
     const { host, requests } = createRoutedHost({}, { serverPersistence: false });
     await expect(host.workspaces.createWorkspace({ name: "A" })).rejects.toThrow(

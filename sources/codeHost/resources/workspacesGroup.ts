@@ -17,9 +17,19 @@ import { normalizeWorkspace, toWorkspaceSummary } from "./workspaceRecords";
 export function createWorkspacesGroup(context: HostContext): ZanvoZodaHostWorkspaces {
   const { store, api, serverPersistence } = context;
 
+  let finishedWrites = 0;
+
+  /** A list that was requested before a write finished would undo that write, so it is read again. */
+  async function fetchList(): Promise<unknown> {
+    const owner = context.readCurrentOwnerScope();
+    const writesBefore = finishedWrites;
+    const list = await api.fetchJson("/v1/workspaces");
+    return finishedWrites !== writesBefore && isCurrentOwner(context, owner) ? fetchList() : list;
+  }
+
   const refreshServerWorkspaces = sharePerOwner(context, () =>
     loadResource(context, "workspaces", async () => {
-      const rows = readRequiredArrayPayload(await api.fetchJson("/v1/workspaces"), "workspaces");
+      const rows = readRequiredArrayPayload(await fetchList(), "workspaces");
       return { resource: "workspaces", rows: rows.map(normalizeWorkspace) };
     }),
   );
@@ -37,6 +47,7 @@ export function createWorkspacesGroup(context: HostContext): ZanvoZodaHostWorksp
     const row = normalizeWorkspace(
       await api.fetchJson(path, jsonRequest(method, toRecordFields(input))),
     );
+    finishedWrites += 1;
     if (isCurrentOwner(context, owner)) store.getSnapshot().applyWorkspaces([row]);
     return row;
   }
@@ -89,6 +100,7 @@ export function createWorkspacesGroup(context: HostContext): ZanvoZodaHostWorksp
       const owner = context.readCurrentOwnerScope();
       if (serverPersistence)
         await api.fetchJson(requestPath`/v1/workspaces/${id}`, { method: "DELETE" });
+      finishedWrites += 1;
       if (!isCurrentOwner(context, owner)) return;
       const snapshot = store.getSnapshot();
       snapshot.applyWorkspaces(
