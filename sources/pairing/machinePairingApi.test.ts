@@ -151,6 +151,17 @@ describe("the desktop app's own machine", () => {
     expect(waitForActivation.mock.calls).toEqual([[0], [1], [2], [3]]);
   });
 
+  it("is not given the key of an account that opened during the claim", async () => {
+    const approve = vi.fn(() => Response.json({}));
+    const claim = () => {
+      openAccount({ "/v3/machine-pairings/p1/approve": approve });
+      return Response.json({ available: true, pairing: record });
+    };
+    openAccount({ "/v3/local/machine-pairing/claim": claim }, "http://127.0.0.1:13040");
+    await expect(ensureBundledLocalMachineEnrollment()).rejects.toThrow("account changed");
+    expect(approve).not.toHaveBeenCalled();
+  });
+
   it("is not retried once another account is open, whose server could take its key", async () => {
     const claim = "/v3/local/machine-pairing/claim";
     openAccount({ [claim]: () => Response.json({ activating: true }) }, "http://127.0.0.1:13040");

@@ -139,6 +139,7 @@ async function enrollLocalMachine({
   request = requestOk,
   approve = approveMachinePairing,
 }: LocalMachineEnrollmentOptions = {}): Promise<LocalMachineEnrollmentState> {
+  const account = openAccountKey();
   const response = await request("/v3/local/machine-pairing/claim", { method: "POST" });
   if (response.status === 404) {
     await discardResponseBody(response);
@@ -153,6 +154,8 @@ async function enrollLocalMachine({
     throw new Error("The local cell omitted its machine-pairing claim.");
   }
   const pairing = claim.pairing as unknown as MachinePairingRecord;
+  // The approval seals the key of whichever account is open now.
+  if (openAccountKey() !== account) throw new Error("The account changed during the enrollment.");
   if (pairing.state !== "approved") await approve(pairing);
   return "approved";
 }
