@@ -33,7 +33,7 @@ export function bootstrapAccountHost(
     // The connection authorizes every request itself.
     accessToken: null,
     serverPersistence: true,
-    accountContentKey: contentKey.bytes,
+    accountContentKey: contentKey.read,
     sealAccountContentKey: async (recipientKey) => contentKey.seal(recipientKey),
     sealDevicePairingBundle: async (recipientKey, machineId) =>
       contentKey.sealPairingBundle(

@@ -9,14 +9,15 @@ import {
 const KEY_BYTES = 32;
 
 export interface AccountContentKey {
-  readonly bytes: Uint8Array;
+  /** The key itself, not a copy. */
+  read(): Uint8Array;
   seal(recipientKey: string): string;
   sealPairingBundle(
     recipientKey: string,
     machines: ReadonlyMap<string, PairableMachine>,
     machineId?: string | null,
   ): string;
-  /** Wipes the key. Sealing fails from then on, because it would hand out 32 zero bytes. */
+  /** Wipes the key. Reading and sealing throw from then on: 32 zero bytes would pass for a key. */
   dispose(): void;
 }
 
@@ -33,7 +34,7 @@ export function openAccountContentKey(encoded: string): AccountContentKey {
     return bytes;
   };
   return {
-    bytes,
+    read: liveKey,
     seal: (recipientKey) => sealBytes(recipientKey, liveKey()),
     sealPairingBundle(recipientKey, machines, machineId) {
       const bundle = buildDevicePairingBundle(liveKey(), Object.fromEntries(machines), machineId);

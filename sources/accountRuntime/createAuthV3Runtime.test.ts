@@ -5,7 +5,7 @@ import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { decodeBase64, encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { exchangeKeyPair } from "@zanvo/zoda/platform/crypto";
 import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidation";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import {
   startTestPlatform,
   type TestAccount,
@@ -97,6 +97,7 @@ test("an open account has its data, and disposing leaves nothing of it", async (
   expect(serverProjectStore("all").getSnapshot().projects).toEqual([]);
   expect(contentKey).toEqual(new Uint8Array(32));
   await expect(seal()).rejects.toThrow("The account is locked.");
+  await expect(host.auth.getAccountContentKey?.()).rejects.toThrow("The account is locked.");
 });
 
 test.each<[Changes, string]>([
@@ -163,4 +164,34 @@ test("a secondary window follows its own machine, but does not bind the shell", 
   emitControlInvalidation(removal);
   expect(machineId()).toBeNull();
   expect(shell.commands.map(([name]) => name)).not.toContain("bind_desktop_account");
+});
+
+test("a lock waits at most 2800 ms for the revocations", async () => {
+  installTestShell({
+    list_pending_product_install_receipt_ids: [],
+    clear_desktop_account: () => new Promise(() => undefined),
+  });
+  const runtime = await open(await platform.createAccount());
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const done = vi.fn();
+  void runtime.revokeWorkflowCreatorActivations().then(done);
+  await vi.advanceTimersByTimeAsync(2799);
+  expect(done).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(done).toHaveBeenCalledOnce();
+});
+
+test("only the desktop shell opens and reveals a workspace's files", async () => {
+  const account = await platform.createAccount();
+  expect((await open(account)).host.fileReferences).toEqual({ localMachineId: null });
+  const shell = installTestShell({}, "manager");
+  const { fileReferences } = (await open(account)).host;
+  const file = { path: "a.txt", workspaceRoot: "/work" };
+  await fileReferences?.openWorkspaceFile?.(file);
+  await fileReferences?.revealWorkspaceFile?.(file);
+  expect(shell.commands.filter(([name]) => name.endsWith("_workspace_file"))).toEqual([
+    ["open_workspace_file", file],
+    ["reveal_workspace_file", file],
+  ]);
 });

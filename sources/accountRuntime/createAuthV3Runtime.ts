@@ -48,22 +48,6 @@ export async function createAuthV3Runtime(options: AuthV3RuntimeOptions): Promis
       agent.authorizedFetchForIdentity(authority, identity, path, init),
     syncUpdates: createStandaloneSignalRSyncUpdates(),
   });
-  host.ui = {
-    ...host.ui,
-    providerAuthorization: createProviderSignIn(platform, authorizedFetch),
-    workflowSession: workflowSessions.service,
-    accountSession: {
-      accountId,
-      accountName,
-      serverUrl,
-      ...(platform !== "browser" && {
-        statusMachine: startStatusMachine(options, authority, lifetime.signal),
-      }),
-      openMenu: options.onOpenAccountMenu,
-      lock: options.onLockAccount,
-      signOut: options.onSignOutAccount,
-    },
-  };
 
   let revocation: Promise<void> | null = null;
   function revokeWorkflowCreatorActivations(): Promise<void> {
@@ -90,10 +74,28 @@ export async function createAuthV3Runtime(options: AuthV3RuntimeOptions): Promis
   }
 
   try {
+    host.ui = {
+      ...host.ui,
+      providerAuthorization: createProviderSignIn(platform, authorizedFetch),
+      workflowSession: workflowSessions.service,
+      accountSession: {
+        accountId,
+        accountName,
+        serverUrl,
+        ...(platform !== "browser" && {
+          statusMachine: startStatusMachine(options, authority, lifetime.signal),
+        }),
+        openMenu: options.onOpenAccountMenu,
+        lock: options.onLockAccount,
+        signOut: options.onSignOutAccount,
+      },
+    };
     await loadAccountData(host, accountId, bootstrap);
     // Enrollment seals the content key, unasked, for whatever key the server names.
     if (isLoopbackServerUrl(serverUrl))
-      enrollLocalMachine(host).catch(warnOfFailure("bundled local machine enrollment"));
+      enrollLocalMachine(host, lifetime.signal).catch(
+        warnOfFailure("bundled local machine enrollment"),
+      );
     if (isMainWindow) {
       await bindShell(account);
       startReceiptSync(accountId, authorizedFetch, lifetime.signal);
@@ -105,10 +107,13 @@ export async function createAuthV3Runtime(options: AuthV3RuntimeOptions): Promis
   return { host, serverUrl, accountId, authorizedFetch, revokeWorkflowCreatorActivations, dispose };
 }
 
-async function enrollLocalMachine(host: StandaloneZanvoZodaHost): Promise<void> {
+async function enrollLocalMachine(
+  host: StandaloneZanvoZodaHost,
+  lifetime: AbortSignal,
+): Promise<void> {
   const result = await ensureBundledLocalMachineEnrollmentWithRetry();
   log.info(`bundled local machine enrollment: ${result}`);
   if (result !== "approved") return;
   await host.ui?.accountSession?.statusMachine?.refresh();
-  await host.machines.refreshMachines().catch(() => undefined);
+  if (!lifetime.aborted) await host.machines.refreshMachines().catch(() => undefined);
 }
