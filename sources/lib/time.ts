@@ -1,5 +1,6 @@
 import { isFiniteNumber } from "./records";
 
+const ISO_DATE_PREFIX = /^\d{4}-\d{2}-\d{2}/;
 const ISO_TIME =
   /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2}):(\d{2})(?:\.\d{1,9})?(?:Z|[+-]\d{2}:\d{2})$/;
 
@@ -15,9 +16,11 @@ export function parseIsoTime(value: unknown): number | null {
   return Number.isNaN(time) ? null : time;
 }
 
-/** Returns a finite number unchanged, an ISO timestamp as milliseconds, or else the fallback. */
+/** Returns a finite number unchanged, any ISO date or time as milliseconds, or else the fallback. */
 export function timestampOr<Fallback>(value: unknown, fallback: Fallback): number | Fallback {
-  return isFiniteNumber(value) ? value : (parseIsoTime(value) ?? fallback);
+  // Date.parse alone would also find a date in text such as "session 1".
+  const time = typeof value === "string" && ISO_DATE_PREFIX.test(value) ? Date.parse(value) : value;
+  return isFiniteNumber(time) ? time : fallback;
 }
 
 /** Formats an ISO timestamp; null if the time is outside the range of `Date`. */

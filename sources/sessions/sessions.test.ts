@@ -132,3 +132,13 @@ test("served models are read leniently and registered in the catalog", () => {
   ]);
   expect(lookupModelCatalog("b")).toEqual({ contextWindow: 8, deprecationDate: "2026-01-01" });
 });
+
+test.each([
+  ["2025-01-31T12:00:00.1234567+01:00", Date.UTC(2025, 0, 31, 11, 0, 0, 123)],
+  ["2025-01-31T12:00:00", new Date(2025, 0, 31, 12).getTime()],
+  ["2025-01-31T12:00Z", Date.UTC(2025, 0, 31, 12)],
+  ["2025-01-31", Date.UTC(2025, 0, 31)],
+  ["session 1", null],
+])("a session's time %j reads as %s", (lastMessageAt, time) => {
+  expect(normalizeSession({ id: "s", lastMessageAt }).lastMessageAt).toBe(time);
+});
