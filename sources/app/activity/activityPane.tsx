@@ -7,6 +7,7 @@ import {
 } from "@zanvo/zoda/liveActivity/tasks/backgroundTasksIndex";
 import { IntelligenceLiveWorkSidebar } from "@zanvo/zoda/liveActivity/tasks/liveWorkSidebar";
 import { ActionableNotificationCenter } from "@zanvo/zoda/notifications/screens/notificationCenter";
+import { clientTarget } from "@zanvo/zoda/platform/target";
 import { IconButton } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
@@ -38,8 +39,13 @@ export function ActivityPane(): ReactElement {
           </View>
           <ActionableNotificationCenter layout="content" compact={false} showFilters={false} />
           <View style={styles.inset}>
-            <PaneSection title="Project work" />
-            <IntelligenceLiveWorkSidebar projectId={null} onOpen={openWorkItem} />
+            {/* Project work loads only while the control hub is connected, and the phone only polls. */}
+            {clientTarget() !== "phone" && (
+              <>
+                <PaneSection title="Project work" />
+                <IntelligenceLiveWorkSidebar projectId={null} onOpen={openWorkItem} />
+              </>
+            )}
             <PaneSection title="Background tasks" />
           </View>
           <BackgroundTaskPanel tasks={tasks} />
