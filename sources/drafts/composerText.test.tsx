@@ -71,7 +71,7 @@ test("a pending save is written when the page hides, and removed with its accoun
     );
   for (const composer of [open("eve"), open("bob")])
     for (const text of ["a", "ab"]) composer.type(text);
-  window.dispatchEvent(new Event("pagehide"));
   forgetAccountDrafts("eve");
+  window.dispatchEvent(new Event("pagehide"));
   expect([open("eve").text(), open("bob").text()]).toEqual(["", "ab"]);
 });

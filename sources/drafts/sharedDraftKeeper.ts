@@ -150,6 +150,8 @@ export class SharedDraftKeeper {
   saveNow(): void {
     this.cancelTimer();
     const { storage } = this.env;
+    // A pending save must not bring back the draft of an account that was just removed.
+    if (windowDraftMemory.refused(this.name)) pendingDraftSaves.delete(this);
     if (!storage || !pendingDraftSaves.has(this)) return;
     this.savedAt = Date.now();
     try {
