@@ -1,4 +1,9 @@
 import type { Workspace } from "@zanvo/zoda/records/workspace";
+import {
+  buildMcpSessionConfig,
+  parseMcpDefaultsJson,
+} from "@zanvo/zoda/zodaSessions/defaults/mcpConfig";
+import { loadZodaGlobalDefaults } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
 import { startZodaSession } from "@zanvo/zoda/zodaSessions/launch/startSession";
 import { launchFailureSentence } from "@zanvo/zoda/zodaSessions/workbench/errors";
 import { useEffect, useRef, useState } from "react";
@@ -34,6 +39,10 @@ export function useStartSession(workspace: Workspace): SessionStarter {
         model: workspace.defaultModel ?? undefined,
         reasoningEffort: workspace.defaultReasoningEffort ?? undefined,
         permissionMode: workspace.defaultPermissionMode ?? undefined,
+        rulesMd: workspace.rulesMd,
+        mcp: buildMcpSessionConfig(
+          parseMcpDefaultsJson(workspace.mcpDefaultsJson, loadZodaGlobalDefaults().mcp),
+        ),
       });
       // The user may have gone on to another session or account meanwhile.
       if (isMounted.current) openSession(sessionId);
