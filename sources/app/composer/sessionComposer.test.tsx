@@ -80,6 +80,54 @@ test("a slow send removes only its own text, even after the user has left", asyn
   expect(messageInput().value).toBe("second");
 });
 
+test("words that are typed anew after a failed send are a new message, not its retry", async () => {
+  const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>();
+  sendMessage.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  await open({ sessions: { sendMessage } });
+  await typeMessage("yes");
+  await press("Send message");
+  expect(screen.getByRole("alert").textContent).toContain("The server cannot be reached.");
+  for (const text of ["", "yes"]) await typeMessage(text);
+  await press("Send message");
+  expect(new Set(sendMessage.mock.calls.map(([, , options]) => options?.localId)).size).toBe(2);
+});
+
+test("a slow send leaves a new text alone that only begins like the sent one", async () => {
+  const response = deferred();
+  await open({ sessions: { sendMessage: () => response.promise } });
+  await typeMessage("no");
+  await press("Send message");
+  for (const text of ["n", "now run the tests"]) await typeMessage(text);
+  await act(async () => response.resolve());
+  expect(messageInput().value).toBe("now run the tests");
+});
+
+test("a user who returns during a send cannot send it again, and sees it leave", async () => {
+  const response = deferred();
+  const { unmount } = await open({ sessions: { sendMessage: () => response.promise } });
+  await typeMessage("once");
+  await press("Send message");
+  unmount();
+  const { sent } = await open();
+  await press("Send message");
+  await act(async () => response.resolve());
+  expect([sent, messageInput().value]).toEqual([[], ""]);
+});
+
+test("no message leaves with the old permission mode while the new one is being set", async () => {
+  const response = deferred();
+  const { sent } = await open({ sessions: { setPermissionMode: () => response.promise } });
+  await typeMessage("go");
+  await press(/^Permission mode: Ask/);
+  await screen.findByRole("radio", { name: "Read-only" });
+  await press("Read-only", "radio");
+  await press("Send message");
+  expect(sent).toEqual([]);
+  await act(async () => response.resolve());
+  await press("Send message");
+  expect(sent).toEqual(["go"]);
+});
+
 test("during a turn a message steers or is queued, as preferred or the other way", async () => {
   const { sent, updateSession } = await open();
   const submit = async (text: string, button: string) => {

@@ -9,7 +9,6 @@ import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession, useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
 import { definedFields } from "@zanvo/zoda/lib/records";
-import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import type { Session } from "@zanvo/zoda/records/session";
 import { sessionAbort } from "@zanvo/zoda/sync/ops/sessionOps";
@@ -32,7 +31,7 @@ import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
 import { QueuedMessages } from "./queuedMessages";
 import { useSessionPickers } from "./sessionPickers";
 import { useComposerDraft } from "./useComposerDraft";
-import { useFailureNotice } from "./useFailureNotice";
+import { type Attempt, useFailureNotice } from "./useFailureNotice";
 
 type SendMode = ZodaRunDefaults["messageSendMode"];
 
@@ -55,13 +54,12 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
   const input = useRef<MultiTextInputHandle>(null);
   const draft = useComposerDraft(draftName);
   const [notice, attempt] = useFailureNotice();
-  const pickers = useSessionPickers(session, attempt);
+  const pickers = useSessionPickers(session, changeSetting);
   const usage = useSessionZodaUsage(id)?.session;
   const suggestFiles = useMemo(() => fileSuggestionSource(host, id), [host, id]);
   const preferredMode = useSyncExternalStore(subscribeZodaGlobalDefaults, readSendMode);
   const hasPopoverHost = useNativePopoverAvailable();
-  const [isSending, setSending] = useState(false);
-  const unconfirmed = useRef<{ text: string; localId: string } | null>(null);
+  const [pendingChanges, setPendingChanges] = useState(0);
   const isWorking = session.thinking || Boolean(session.turnInFlight);
 
   /** The pressed button is about to be disabled. On the phone, focusing would open the keyboard. */
@@ -69,26 +67,23 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
     if (clientTarget() !== "phone") input.current?.focus();
   }
 
-  async function deliver(text: string, mode: SendMode): Promise<void> {
-    // A retry reuses its id, so that a message whose response was lost is not stored twice.
-    if (unconfirmed.current?.text !== text) unconfirmed.current = { text, localId: randomUuid() };
-    const permissionMode = pickers.permissionMode?.key;
-    const options = {
-      localId: unconfirmed.current.localId,
-      meta: definedFields({ permissionMode }),
-    };
-    if (mode === "queue") await sync.queueMessage(id, text, options);
-    else await sync.sendMessage(id, text, options);
-    unconfirmed.current = null;
+  /** A message carries the settings that are shown, so none is sent while they are changing. */
+  async function changeSetting(...change: Parameters<Attempt>): Promise<void> {
+    setPendingChanges((count) => count + 1);
+    await attempt(...change);
+    setPendingChanges((count) => count - 1);
   }
 
-  async function send(mode: SendMode): Promise<void> {
+  function send(mode: SendMode): Promise<void> {
     keepKeyboardFocus();
-    setSending(true);
-    await attempt(`Your message was not ${mode === "queue" ? "queued" : "sent"}.`, () =>
-      draft.submit((text) => deliver(text, mode)),
+    const meta = definedFields({ permissionMode: pickers.permissionMode?.key });
+    return attempt(`Your message was not ${mode === "queue" ? "queued" : "sent"}.`, () =>
+      draft.submit((text, localId) =>
+        mode === "queue"
+          ? sync.queueMessage(id, text, { localId, meta })
+          : sync.sendMessage(id, text, { localId, meta }),
+      ),
     );
-    setSending(false);
   }
 
   function stop(): Promise<void> {
@@ -101,8 +96,12 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
       <View style={styles.above}>
         {notice}
         <QueuedMessages sessionId={id} attempt={attempt} />
-        {isWorking && draft.text.trim() !== "" && (
-          <OtherSendMode preferred={preferredMode} disabled={isSending} onSend={send} />
+        {isWorking && !session.archived && draft.text.trim() !== "" && (
+          <OtherSendMode
+            preferred={preferredMode}
+            disabled={draft.isSending || pendingChanges > 0}
+            onSend={send}
+          />
         )}
       </View>
       <AgentInput
@@ -112,7 +111,8 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
         onChangeText={draft.setText}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
         onSend={() => send(isWorking ? preferredMode : "steer")}
-        isSending={isSending}
+        isSending={draft.isSending}
+        isSendDisabled={pendingChanges > 0}
         blockSend={session.archived}
         sendBlockedReason={session.archived ? "This session is archived." : undefined}
         configurationDisabled={session.archived}

@@ -7,55 +7,92 @@ import {
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { createListeners, createStore, type Store } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
+import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
 import { useLayoutEffect, useState } from "react";
 
+type Send = (text: string, localId: string) => Promise<unknown>;
+
 export interface ComposerDraft {
   readonly text: string;
+  readonly isSending: boolean;
   setText(text: string): void;
   /** Hands the text to `send`, and takes it out of the draft only once that has succeeded. */
-  submit(send: (text: string) => Promise<unknown>): Promise<void>;
+  submit(send: Send): Promise<void>;
 }
+
+/** The drafts in use. A user who leaves during a send and returns finds that same send. */
+const openDrafts = new Map<string, OpenDraft>();
 
 /** `name` comes from `draftScopeName`. Mount the component anew for another name. */
 export function useComposerDraft(name: string): ComposerDraft {
-  const [text] = useState(() => createStore(""));
-  useLayoutEffect(() => keepDraft(name, text), [name, text]);
-
+  const [draft] = useState(() => openDrafts.get(name) ?? new OpenDraft(name));
+  useLayoutEffect(() => draft.retain(), [draft]);
   return {
-    text: useStore(text),
-    setText: text.set,
-    async submit(send) {
-      const sent = text.getSnapshot();
-      // The user may leave before the server responds; the sent text must still leave the draft.
-      const release = keepDraft(name, text);
-      try {
-        await send(sent.trim());
-        text.update((now) => (now.startsWith(sent) ? now.slice(sent.length).trimStart() : now));
-      } finally {
-        release();
-      }
-    },
+    text: useStore(draft.text),
+    isSending: useStore(draft.isSending),
+    setText: draft.text.set,
+    submit: (send) => draft.submit(send),
   };
 }
 
-const entries = new WeakMap<Store<string>, DraftEntry>();
+class OpenDraft {
+  readonly text = createStore("");
+  readonly isSending = createStore(false);
+  private users = 0;
+  private entry: DraftEntry | null = null;
+  /** A retry reuses this id, so that a message whose response was lost is not stored twice. */
+  private unconfirmed: { readonly text: string; readonly localId: string } | null = null;
 
-/** Keeps the text saved and in sync until every caller has released it. */
-function keepDraft(name: string, text: Store<string>): () => void {
-  const kept = entries.get(text);
-  const entry = kept && !kept.isRetired ? kept : new DraftEntry(name, text);
-  entries.set(text, entry);
-  // The phone has no local storage: there the draft lasts as long as the app runs.
-  sharedDraftKeeper(entry, name, () =>
-    defaultDraftKeeperEnvironment(localStringStorage() !== null),
-  );
-  return entry.retain();
+  constructor(private readonly name: string) {
+    // Once the user has replaced the text, the same words are a new message and no longer a retry.
+    this.text.subscribe(() => {
+      const { unconfirmed } = this;
+      if (unconfirmed && !this.text.getSnapshot().trimStart().startsWith(unconfirmed.text)) {
+        this.unconfirmed = null;
+      }
+    });
+  }
+
+  /** Keeps the text saved and in sync until every caller has released it. */
+  retain(): () => void {
+    const entry = this.entry ?? new DraftEntry(this.name, this.text);
+    this.entry = entry;
+    this.users += 1;
+    openDrafts.set(this.name, this);
+    // The phone has no local storage: there the draft lasts as long as the app runs.
+    sharedDraftKeeper(entry, this.name, () =>
+      defaultDraftKeeperEnvironment(localStringStorage() !== null),
+    );
+    return () => {
+      this.users -= 1;
+      if (this.users > 0) return;
+      this.entry = null;
+      openDrafts.delete(this.name);
+      entry.retire();
+    };
+  }
+
+  async submit(send: Send): Promise<void> {
+    const text = this.text.getSnapshot().trim();
+    if (this.unconfirmed?.text !== text) this.unconfirmed = { text, localId: randomUuid() };
+    // The user may leave before the server responds; the sent text must still leave the draft.
+    const release = this.retain();
+    this.isSending.set(true);
+    try {
+      await send(text, this.unconfirmed.localId);
+      const isStillThere = this.unconfirmed !== null;
+      this.unconfirmed = null;
+      if (isStillThere) this.text.update((now) => now.trimStart().slice(text.length).trimStart());
+    } finally {
+      this.isSending.set(false);
+      release();
+    }
+  }
 }
 
 class DraftEntry implements DraftKeeperEntry {
   isRetired = false;
-  private users = 0;
   private readonly retiring = createListeners<[]>();
   private readonly retired = createListeners<[]>();
   readonly beforeRetire = this.retiring.subscribe;
@@ -84,15 +121,9 @@ class DraftEntry implements DraftKeeperEntry {
     };
   }
 
-  retain(): () => void {
-    this.users += 1;
-    return () => {
-      this.users -= 1;
-      if (this.users > 0) return;
-      // A pending save must not bring back the draft of an account that was just removed.
-      if (this.isCurrent()) this.retiring.emit();
-      this.isRetired = true;
-      this.retired.emit();
-    };
+  retire(): void {
+    this.retiring.emit();
+    this.isRetired = true;
+    this.retired.emit();
   }
 }

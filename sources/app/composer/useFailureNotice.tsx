@@ -1,4 +1,5 @@
-import { IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
+import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
+import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/errors";
 import { type ReactNode, useState } from "react";
 import { View } from "react-native";
@@ -15,19 +16,22 @@ export function useFailureNotice(): readonly [notice: ReactNode, attempt: Attemp
     try {
       await action();
     } catch (error) {
-      // Only the message: an error's code may be one that has no sentence of its own.
-      const { message } = describeWorkbenchError(error instanceof Error ? error.message : error);
-      setFailure({ title, detail: message });
+      setFailure({ title, detail: describeFailure(error) });
     }
   };
 
-  const dismiss = (
-    <IconButton icon="x" size="sm" accessibilityLabel="Dismiss" onPress={() => setFailure(null)} />
-  );
+  const dismiss = <Button label="Dismiss" size="sm" onPress={() => setFailure(null)} />;
   const notice = failure && (
     <View role="alert" aria-live="assertive">
       <Notice {...failure} tone="danger" live={false} action={dismiss} />
     </View>
   );
   return [notice, attempt];
+}
+
+function describeFailure(error: unknown): string {
+  if (isServerUnavailableError(error))
+    return "The server cannot be reached. Check your connection and try again.";
+  // Only the message: an error's code may be one that has no sentence of its own.
+  return describeWorkbenchError(error instanceof Error ? error.message : error).message;
 }
