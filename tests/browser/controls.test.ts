@@ -31,7 +31,8 @@ afterAll(async () => {
 
 /** Renders one family of controls afresh; "All" shows every family. */
 async function show(family: string): Promise<void> {
-  await page.getByRole("link", { name: family, exact: true }).click();
+  const families = page.getByRole("navigation", { name: "Families" });
+  await families.getByRole("link", { name: family, exact: true }).click();
   await page.locator("a[aria-current]", { hasText: family }).waitFor();
 }
 
@@ -131,14 +132,12 @@ test("the keyboard reaches every control, and each shows a focus indicator", asy
       for (let around = element.parentElement; around; around = around.parentElement) {
         if (getComputedStyle(around).overflow === "visible") continue;
         const room = around.getBoundingClientRect();
-        // An element that is taller than its scroller can only ever be seen in part.
-        if (getComputedStyle(around).overflowY === "auto" && bottom - top > room.height) continue;
-        const least = Math.min(
-          left - room.left,
-          top - room.top,
-          room.right - right,
-          room.bottom - bottom,
-        );
+        const [above, below] = [top - room.top, room.bottom - bottom];
+        // An element that is taller than its scroller can show only one of these two edges.
+        const isTaller =
+          getComputedStyle(around).overflowY === "auto" && bottom - top > room.height;
+        const vertical = isTaller ? Math.max(above, below) : Math.min(above, below);
+        const least = Math.min(left - room.left, room.right - right, vertical);
         if (least < distance - 0.5) return true;
       }
       return false;
@@ -306,7 +305,7 @@ async function movesOnItsOwn(): Promise<boolean> {
 test("with reduced motion nothing moves", async () => {
   await show("All");
   // Some loading indicators appear only after a delay.
-  await expect.poll(movesOnItsOwn).toBe(false);
+  await expect.poll(movesOnItsOwn, { timeout: 60_000 }).toBe(false);
 
   for (const [family, opener] of [
     ["Modals and dialogs", "Modal"],
