@@ -1,18 +1,33 @@
 import { defineConfig } from "vitest/config";
 import { bundlerDefines, inlinedPackages, viteResolve } from "../tools/viteResolve.mjs";
 
-/** The tests run in Node, beside the local platform, and drive the built client. */
+/** The phone's bundles have the local platform's port built in, so their test files take turns. */
+const FIXED_PORT = ["tests/phone/**/*.test.ts", "tests/browser/{startup,mobileUi}.test.ts"];
+
+/** These tests run in Node next to the local platform, and drive the built client. */
 export default defineConfig({
   resolve: viteResolve(false),
   define: bundlerDefines,
   test: {
-    name: "browser",
     environment: "node",
-    include: ["tests/{browser,phone}/**/*.test.ts"],
     server: { deps: { inline: inlinedPackages } },
-    // The built client has one fixed platform address, so test files cannot run in parallel.
-    fileParallelism: false,
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 90_000,
+    hookTimeout: 180_000,
+    projects: [
+      {
+        extends: true,
+        test: { name: "phone", include: FIXED_PORT, fileParallelism: false },
+      },
+      {
+        extends: true,
+        test: {
+          name: "browser",
+          include: ["tests/browser/**/*.test.ts"],
+          exclude: FIXED_PORT,
+          // Each file keeps a Chromium and a server busy.
+          maxWorkers: "50%",
+        },
+      },
+    ],
   },
 });

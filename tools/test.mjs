@@ -1,8 +1,8 @@
 /**
- * Runs all checks, builds and tests. The last line counts the tests; a failed step adds one
- * failure.
+ * Runs all checks, builds and tests. The last line counts the tests; a failed step adds one failure.
  */
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 
@@ -11,24 +11,40 @@ const npm = process.platform === "win32" ? "npm.cmd" : "npm";
 let passed = 0;
 let failed = 0;
 
-function run(script, ...args) {
+/** Steps run side by side, so each one's output is printed in one piece when it ends. */
+async function run(script, ...args) {
   const started = Date.now();
-  console.log(`\n== npm run ${script}`);
-  const { status } = spawnSync(npm, ["run", "--silent", script, "--", ...args], {
+  console.log(`== npm run ${script}: started`);
+  const step = spawn(npm, ["run", "--silent", script, "--", ...args], {
     cwd: root,
-    stdio: "inherit",
+    stdio: ["ignore", "pipe", "pipe"],
     shell: process.platform === "win32",
   });
+  const output = [];
+  for (const stream of [step.stdout, step.stderr]) stream.on("data", (data) => output.push(data));
+  const [status] = await once(step, "close");
+  const seconds = Math.round((Date.now() - started) / 1000);
   console.log(
-    `== ${script}: ${status === 0 ? "ok" : "failed"}, ${Math.round((Date.now() - started) / 1000)} s`,
+    `\n${Buffer.concat(output)}== ${script}: ${status === 0 ? "ok" : "failed"}, ${seconds} s`,
   );
   return status === 0;
 }
 
-function runTests(script) {
+async function runStep(script) {
+  const ok = await run(script);
+  if (!ok) failed += 1;
+  return ok;
+}
+
+async function runTests(script) {
   const report = `build/reports/${script.replace(":", "-")}.json`;
   rmSync(`${root}/${report}`, { force: true });
-  const ok = run(script, "--reporter=default", "--reporter=json", `--outputFile.json=${report}`);
+  const ok = await run(
+    script,
+    "--reporter=default",
+    "--reporter=json",
+    `--outputFile.json=${report}`,
+  );
   let failures = 0;
   try {
     const counts = JSON.parse(readFileSync(`${root}/${report}`, "utf8"));
@@ -41,10 +57,10 @@ function runTests(script) {
 }
 
 mkdirSync(`${root}/build/reports`, { recursive: true });
-if (!run("check")) failed += 1;
-runTests("test:unit");
-if (run("build")) runTests("test:browser");
-else failed += 1;
+// The tests of each step use all cores by themselves; checks and bundlers leave some idle.
+const [, isBuilt] = await Promise.all([runStep("check"), runStep("build")]);
+await runTests("test:unit");
+if (isBuilt) await runTests("test:browser");
 
 console.log(`\n${passed} passed, ${failed} failed`);
 process.exitCode = failed === 0 && passed > 0 ? 0 : 1;
