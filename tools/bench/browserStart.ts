@@ -1,0 +1,95 @@
+/** How much the browser loads before the gate, and how the opening of an account grows with its sessions. */
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { Browser } from "playwright-core";
+import { launchChromium } from "../../tests/browser/chromium";
+import { createAccount, openBrowser, startWebClient } from "../../tests/browser/webClient";
+import { buildBundles } from "../build.mjs";
+
+const BUILD = "build/web-local";
+const ROUNDS = 5;
+
+declare global {
+  var openingMs: Promise<number>;
+}
+
+export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
+  await buildBundles("web-local");
+  const [browser, client] = await Promise.all([launchChromium(), startWebClient({ build: BUILD })]);
+  try {
+    const few = await openingTime(browser, client.address, 5);
+    const many = await openingTime(browser, client.address, 500);
+    const opening = {
+      name: "browser, unlock to a readable transcript, 500 sessions against 5",
+      ratio: many / few,
+      detail: `${many.toFixed(0)} ms against ${few.toFixed(0)} ms`,
+    };
+    return [opening, weighScripts()];
+  } finally {
+    await Promise.all([browser.close(), client.close()]);
+  }
+}
+
+function weighScripts() {
+  const page = readFileSync(`${BUILD}/index.html`, "utf8");
+  const scripts = readdirSync(`${BUILD}/assets`).filter((name) => name.endsWith(".js"));
+  const megabytes = (names: string[]) =>
+    names.reduce((sum, name) => sum + statSync(`${BUILD}/assets/${name}`).size, 0) / 1e6;
+  const [gate, all] = [
+    megabytes(scripts.filter((name) => page.includes(name))),
+    megabytes(scripts),
+  ];
+  return {
+    name: "browser, scripts loaded before the gate against all scripts",
+    ratio: gate / all,
+    detail: `${gate.toFixed(2)} MB of ${all.toFixed(2)} MB`,
+  };
+}
+
+async function openingTime(browser: Browser, address: string, sessions: number): Promise<number> {
+  const { page } = await openBrowser(browser, address);
+  await createAccount(page, `With ${sessions}`);
+  const sessionId = await page.evaluate(startSessions, sessions);
+  await page.addInitScript(timeOpening);
+  let best = Number.POSITIVE_INFINITY;
+  for (let round = 0; round < ROUNDS; round += 1) {
+    await page.goto(`${address}/sessions/${sessionId}`);
+    best = Math.min(best, await page.evaluate(() => openingMs));
+  }
+  await page.context().close();
+  return best;
+}
+
+/** Runs in the page. Every session gets one finished turn; returns the id of the last. */
+async function startSessions(count: number): Promise<string> {
+  const host: ZanvoZodaHost = Reflect.get(globalThis, "__zanvoZodaDefaultHostState__").host;
+  const [workspace] = host.store?.getSnapshot().workspaces.values() ?? [];
+  const body = JSON.stringify({
+    execution_environment_id: workspace?.executionEnvironmentId,
+    workspace_id: workspace?.id,
+  });
+  let sessionId = "";
+  for (let index = 0; index < count; index += 1) {
+    const response = await host.api.fetch?.("/v1/agent-sessions", { method: "POST", body });
+    sessionId = (await response?.json())?.session_id;
+    await host.sessions?.refreshSession?.(sessionId);
+    await host.sessions?.sendMessage?.(sessionId, "echo Readable");
+  }
+  return sessionId;
+}
+
+/** Runs in the page: from the moment the worker gets the keys until the transcript shows the answer. */
+function timeOpening(): void {
+  let unlockedAt = 0;
+  const { postMessage } = MessagePort.prototype;
+  MessagePort.prototype.postMessage = function (this: MessagePort, message) {
+    if (["unlock", "runtime-material"].includes(message?.command)) unlockedAt ||= performance.now();
+    postMessage.call(this, message);
+  };
+  globalThis.openingMs = new Promise((resolve) => {
+    new MutationObserver(() => {
+      const text = document.querySelector("[aria-label=Transcript]")?.textContent;
+      if (text?.includes("Readable")) resolve(performance.now() - unlockedAt);
+    }).observe(document, { childList: true, subtree: true });
+  });
+}
