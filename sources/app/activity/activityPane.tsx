@@ -1,14 +1,17 @@
 /** Notifications, the projects' running work and background tasks, in one column. */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { closeMobileDrawerSheet } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
 import {
   BackgroundTaskPanel,
   useBackgroundTaskSnapshot,
 } from "@zanvo/zoda/liveActivity/tasks/backgroundTasksIndex";
 import { IntelligenceLiveWorkSidebar } from "@zanvo/zoda/liveActivity/tasks/liveWorkSidebar";
+import { markAllActionableNotificationsRead } from "@zanvo/zoda/notifications/actionable/actionableCenter";
 import { ActionableNotificationCenter } from "@zanvo/zoda/notifications/screens/notificationCenter";
+import { useNotificationUnreadCount } from "@zanvo/zoda/notifications/screens/useNotificationCenters";
 import { clientTarget } from "@zanvo/zoda/platform/target";
-import { IconButton } from "@zanvo/zoda/ui/controls/uiKit";
+import { Button, IconButton } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
@@ -18,6 +21,7 @@ import { ScreenBoundary } from "../screenBoundary";
 
 export function ActivityPane(): ReactElement {
   const { store } = useZanvoZodaHost();
+  const hasUnread = useNotificationUnreadCount() > 0;
   const { tasks } = useBackgroundTaskSnapshot();
 
   /** This client has no screen for a work item, so it opens the session that works on it. */
@@ -30,6 +34,14 @@ export function ActivityPane(): ReactElement {
   return (
     <>
       <PaneHeader title="Activity">
+        {hasUnread && (
+          <Button
+            label="Mark all read"
+            variant="ghost"
+            size="sm"
+            onPress={() => quietly(markAllActionableNotificationsRead)}
+          />
+        )}
         <IconButton icon="x" accessibilityLabel="Close activity" onPress={closeMobileDrawerSheet} />
       </PaneHeader>
       <ScreenBoundary>
