@@ -17,7 +17,8 @@ export type BrowserSessionRecoveryZoda = (typeof RECOVERY_ZODAS)[number];
 export function resolveAuthenticatedUrl(serverUrl: string, target: RequestTarget): string {
   const base = new URL(`${withoutTrailingSlashes(serverUrl)}/`);
   const url = new URL(target instanceof Request ? target.url : target, base);
-  if (url.origin !== base.origin) {
+  // A "blob:" URL reports the origin of the URL inside it.
+  if (url.origin !== base.origin || url.protocol !== base.protocol) {
     throw new Error("Authenticated account requests cannot leave the selected broker origin.");
   }
   return withUnreservedEscapesDecoded(url);

@@ -49,14 +49,16 @@ describe("the request", () => {
     expect(sent[0]?.url.replace(/#.*/, "")).toBe(`https://zanvo.example${expected}`);
   });
 
-  test.each(["https://elsewhere.example/v1", "//elsewhere.example/v1", "/\\elsewhere.example"])(
-    "for %s is refused before the worker signs anything",
-    async (target) => {
-      const { agent, signed } = await openAccount();
-      await expect(agent.authorizedFetch(target)).rejects.toThrow("cannot leave");
-      expect(signed()).toEqual([]);
-    },
-  );
+  test.each([
+    "https://elsewhere.example/v1",
+    "//elsewhere.example/v1",
+    "/\\elsewhere.example",
+    "blob:https://zanvo.example/v1",
+  ])("for %s is refused before the worker signs anything", async (target) => {
+    const { agent, signed } = await openAccount();
+    await expect(agent.authorizedFetch(target)).rejects.toThrow("cannot leave");
+    expect(signed()).toEqual([]);
+  });
 
   test("carries the worker's headers over the caller's, and never an Authorization", async () => {
     const { agent, sent } = await openAccount();

@@ -7,6 +7,7 @@ const INSTANCE_KEY = "zanvo-account-worker-instance:v1";
 
 afterEach(() => {
   localStorage.clear();
+  vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
@@ -69,4 +70,45 @@ test("a manual lock reaches the other windows with dedicated workers, and no fur
   expect(second.port().posted.at(-1)?.payload).toEqual({ reason: "other-window" });
   first.agent.dispose();
   second.agent.dispose();
+});
+
+test("a lock that a hung shared worker never reported is not undone by another window", async () => {
+  vi.useFakeTimers();
+  const locking = scriptedAgent({ silent: true });
+  const other = scriptedAgent();
+  await other.agent.unlock(MATERIAL);
+  other.port().silent = true;
+
+  locking.agent.lock("manual").catch(() => undefined);
+  locking.agent.dispose();
+  const material = other.agent.getRuntimeMaterial();
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(await material).toBeNull();
+  expect(other.port(1).commands()).not.toContain("unlock");
+  expect(other.agent.getSnapshot().state).toBe("locked");
+  other.agent.dispose();
+});
+
+test("an account that was unlocked after the last lock survives its worker", async () => {
+  vi.useFakeTimers();
+  const { agent, port } = scriptedAgent();
+  await agent.lock("manual");
+  await agent.unlock(MATERIAL);
+  port().silent = true;
+  const material = agent.getRuntimeMaterial();
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(await material).toEqual(MATERIAL);
+  agent.dispose();
+});
+
+test("a replaced shared worker is locked in case it wakes up, but one that is joined again is not", () => {
+  const { agent, ports } = scriptedAgent({ silent: true });
+  agent.replaceWorker();
+  agent.replaceWorker();
+  expect(ports.map((port) => [port.instance, ...port.commands()])).toEqual([
+    [0, "lock", "disconnect"],
+    [1, "disconnect"],
+    [1],
+  ]);
+  agent.dispose();
 });

@@ -4,6 +4,7 @@ import { delay } from "@zanvo/zoda/lib/abort";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import type { RequestTarget } from "./authenticatedRequest";
 import { fetchWithWorkerAuthorization, type RequestAuthorizer } from "./authorizedFetch";
+import { countDeliberateLock, readDeliberateLockCount } from "./lockCounter";
 import { AccountSessionTracker, isSameServerUrl, snapshotKeepsAccount } from "./requestAuthority";
 import { WorkerClient } from "./workerClient";
 import { type AccountWorkerPort, openAccountWorkerPort } from "./workerPort";
@@ -26,6 +27,12 @@ const READY_WAIT_MS = 60_000;
 const READY_POLL_MS = 250;
 const LOCKED_DURING_RENEWAL = "The account locked during browser-session renewal.";
 
+/** What reopens the account in a new worker. It is valid only while no window has asked for a lock. */
+interface KeptAccount {
+  readonly material: UnlockedAccountMaterial;
+  readonly deliberateLocks: number;
+}
+
 /** A window's client of the account session worker, which holds the open account's keys and session. */
 export class WebAccountSessionAgent implements AccountSessionAgent {
   private readonly session = new AccountSessionTracker(() => this.renewal ?? undefined);
@@ -37,7 +44,7 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
   /** Lock states that it has seen, whichever window caused them. */
   private observedLocks = 0;
   /** Lets the account survive the loss of its worker. Dropped as soon as a lock begins. */
-  private openMaterial: UnlockedAccountMaterial | null = null;
+  private keptAccount: KeptAccount | null = null;
 
   /** Connects at once. `portFactory` supplies the port in place of a real worker. */
   constructor(portFactory: (workerInstance: number) => AccountWorkerPort = openAccountWorkerPort) {
@@ -47,7 +54,7 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
       onLockFromAnotherWindow: () => quietly(() => this.lockFromAnotherWindow()),
       // The new worker may hold no account, and it reports only changes.
       onFollowedReplacement: () => quietly(() => this.initialize()),
-      hasOpenAccount: () => this.openMaterial !== null,
+      hasOpenAccount: () => this.keptAccount !== null,
       reopenAccount: () => this.reopenAccount(),
     });
     this.authorizer = {
@@ -85,7 +92,7 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
   }
 
   dispose(): void {
-    this.openMaterial = null;
+    this.keptAccount = null;
     this.session.dispose();
     this.worker.disconnect();
   }
@@ -123,22 +130,34 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
     return this.openAccount("unlock", material);
   }
 
+  /** Unlocks the account that is open. A lock that reaches the worker just before is not undone. */
+  async unlockAgain(material: UnlockedAccountMaterial): Promise<AccountSessionSnapshot> {
+    const { observedLocks } = this;
+    const snapshot = await this.unlock(material);
+    if (observedLocks === this.observedLocks) return snapshot;
+    await this.lock("other-window");
+    throw new Error(LOCKED_DURING_RENEWAL);
+  }
+
   adoptCreatedAccount(material: UnlockedAccountMaterial): Promise<AccountSessionSnapshot> {
     return this.openAccount("adopt-created-account", material);
   }
 
   async getRuntimeMaterial(): Promise<UnlockedAccountMaterial | null> {
-    const { lockCount } = this;
+    const keep = this.prepareToKeepAccount();
     const material = parseRuntimeMaterial(await this.worker.query({ command: "runtime-material" }));
-    if (material) this.rememberOpenAccount(material, lockCount);
+    if (material) keep(material);
     return material;
   }
 
   /** The snapshot changes only when the worker reports the lock. */
   async lock(reason: AccountLockReason = "locked"): Promise<void> {
     this.lockCount += 1;
-    this.openMaterial = null;
-    if (reason === "manual" || reason === "account-transition") this.worker.announceLock();
+    this.keptAccount = null;
+    if (reason === "manual" || reason === "account-transition") {
+      countDeliberateLock();
+      this.worker.announceLock();
+    }
     await this.worker.transition({ command: "lock", payload: { reason } });
   }
 
@@ -196,8 +215,8 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
   }
 
   private publish(snapshot: AccountSessionSnapshot): void {
-    if (this.openMaterial && !snapshotKeepsAccount(snapshot, this.openMaterial)) {
-      this.openMaterial = null;
+    if (this.keptAccount && !snapshotKeepsAccount(snapshot, this.keptAccount.material)) {
+      this.keptAccount = null;
     }
     if (isLockState(snapshot.state)) this.observedLocks += 1;
     this.session.publish(snapshot);
@@ -213,16 +232,21 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
     command: "unlock" | "adopt-created-account",
     payload: UnlockedAccountMaterial,
   ): Promise<AccountSessionSnapshot> {
-    const { lockCount } = this;
+    const keep = this.prepareToKeepAccount();
     const snapshot = parseSnapshot(await this.worker.transition({ command, payload }));
-    this.rememberOpenAccount(payload, lockCount);
+    keep(payload);
     return snapshot;
   }
 
-  private rememberOpenAccount(material: UnlockedAccountMaterial, lockCountBefore: number): void {
-    if (lockCountBefore === this.lockCount && snapshotKeepsAccount(this.getSnapshot(), material)) {
-      this.openMaterial = material;
-    }
+  /** Called before a request, so that a lock which begins during it still counts. */
+  private prepareToKeepAccount(): (material: UnlockedAccountMaterial) => void {
+    const { lockCount } = this;
+    const deliberateLocks = readDeliberateLockCount();
+    return (material) => {
+      if (lockCount === this.lockCount && snapshotKeepsAccount(this.getSnapshot(), material)) {
+        this.keptAccount = { material, deliberateLocks };
+      }
+    };
   }
 
   private async renewBrowserSession(): Promise<void> {
@@ -238,9 +262,11 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
   }
 
   private async reopenAccount(): Promise<void> {
-    if (!this.openMaterial) return;
+    if (!this.keptAccount) return;
+    const { material, deliberateLocks } = this.keptAccount;
+    if (deliberateLocks !== readDeliberateLockCount()) return this.lockFromAnotherWindow();
     try {
-      await this.signInAgain(this.openMaterial);
+      await this.signInAgain(material);
     } catch (error) {
       // The new worker holds no account. Locking it takes every window back to the gate.
       quietly(() => this.lock("unlock-failed"));
@@ -249,13 +275,7 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
   }
 
   private async signInAgain(material: UnlockedAccountMaterial): Promise<void> {
-    const { observedLocks } = this;
-    const { state, accountId, error } = await this.unlock(material);
-    // Another window's lock reached the worker just before this unlock, which must not undo it.
-    if (observedLocks !== this.observedLocks) {
-      await this.lock("other-window");
-      throw new Error(LOCKED_DURING_RENEWAL);
-    }
+    const { state, accountId, error } = await this.unlockAgain(material);
     if (state !== "ready" || accountId !== material.accountId) {
       throw new Error(error || "Browser session renewal did not reach ready state.");
     }

@@ -58,7 +58,12 @@ export class WorkerClient {
 
   replaceWorker(): void {
     this.unansweredRecoveries = 0;
-    this.workerInstance = replaceWorkerInstance(this.workerInstance, Date.now());
+    const instance = replaceWorkerInstance(this.workerInstance, Date.now());
+    // A shared worker outlives its ports. If it only stalled, no later lock would make it drop its keys.
+    if (instance !== this.workerInstance && this.connection && !this.connection.isDedicated) {
+      this.connection.notify(this.nextId++, { command: "lock", payload: { reason: "locked" } });
+    }
+    this.workerInstance = instance;
     this.openConnection();
   }
 

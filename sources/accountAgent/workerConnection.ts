@@ -75,6 +75,11 @@ export class WorkerConnection {
     }
   }
 
+  /** Posts a command at once and ignores its outcome, for a port that is about to close. */
+  notify(id: number, request: WorkerCommand): void {
+    quietly(() => this.port.post({ id, ...request }));
+  }
+
   /** Rejects every waiting call with `reason`. A dedicated worker stops, and its account closes with it. */
   close(reason: string): void {
     this.closed = true;

@@ -168,7 +168,7 @@ export class RuntimeKeeper {
     } catch (error) {
       // Renewing for an overtaken opening would unlock an account that has just been locked.
       if (!isRecoverableBrowserSessionError(error) || !this.epoch.isCurrent(token)) throw error;
-      const renewed = await this.agent.unlock(material);
+      const renewed = await this.agent.unlockAgain(material);
       if (renewed.state !== "ready" || !renewed.bootstrap) {
         throw new Error(renewed.error || "Browser session renewal did not complete.");
       }
