@@ -5,7 +5,7 @@ import {
   subscribeDefaultZanvoZodaHostChanges,
 } from "@zanvo/zoda/host/defaultHost";
 import { currentReadOwnerScope, readOwnerScopeKey } from "@zanvo/zoda/host/readOwnerScope";
-import { createLog } from "@zanvo/zoda/lib/log";
+import { SilentBoundary } from "@zanvo/zoda/lib/silentBoundary";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import {
   setHeartbeatSession,
@@ -18,10 +18,10 @@ import {
   type ZodaSessionNotificationBridgeOptions,
 } from "@zanvo/zoda/notifications/delivery/sessions/sessionNotificationEvents";
 import { updateLiveSessionNotification } from "@zanvo/zoda/notifications/live/liveSessionNotifications";
-import { Component, lazy, type ReactNode, Suspense, useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 
 const ZanvoLiveBridge = lazy(() => import("./liveBridge"));
-const log = createLog("live summary");
+const STOPPED = "The notification bridge stopped.";
 
 /** Mount it once for the open account. It renders nothing. */
 export function ZodaSessionNotificationBridge(options: ZodaSessionNotificationBridgeOptions) {
@@ -36,9 +36,9 @@ export function ZodaSessionNotificationBridge(options: ZodaSessionNotificationBr
   if (!host?.store) return null;
   // A new subtree for each owner: it erases the earlier account's summary and sends a first heartbeat.
   return (
-    <SilentBoundary key={ownerKey}>
+    <SilentBoundary key={ownerKey} message={STOPPED}>
       <SessionEffects {...options} />
-      <SilentBoundary>
+      <SilentBoundary message={STOPPED}>
         <Suspense fallback={null}>
           <ZanvoLiveBridge sessionDeepLink={zanvoLiveSessionDeepLink} />
         </Suspense>
@@ -80,21 +80,4 @@ function SessionEffects({
     [activeSessionId, extensionState, notificationScope, suppressCurrentSessionForeground],
   );
   return null;
-}
-
-/** A failure in this invisible subtree must not take the screen down with it. */
-class SilentBoundary extends Component<{ readonly children: ReactNode }, { failed: boolean }> {
-  override state = { failed: false };
-
-  static getDerivedStateFromError() {
-    return { failed: true };
-  }
-
-  override componentDidCatch(error: unknown): void {
-    log.error("The notification bridge stopped.", error);
-  }
-
-  override render() {
-    return this.state.failed ? null : this.props.children;
-  }
 }
