@@ -1,5 +1,5 @@
 import { newProfile } from "@zanvo/zoda/browserVault/testing/testProfiles";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { createAccountServer } from "../../dev/platform/accountServer";
 import {
   followAnnouncedProfile,
@@ -231,6 +231,37 @@ describe("an unlock", () => {
     );
     await unlock();
     expect([window.state.view, ...window.runtimeLog]).toEqual(["ready", "build Ada", "build Ada"]);
+  });
+
+  test("does not undo another window's lock by that renewal", async () => {
+    const { window, unlock } = await locked(PIN);
+    const { agent } = window.session;
+    const unlockWorker = agent.unlock.bind(agent);
+    window.whileBuilding.mockImplementationOnce(async () => {
+      vi.spyOn(agent, "unlock").mockImplementationOnce(async (material) => {
+        await agent.lock("manual");
+        return unlockWorker(material);
+      });
+      throw new Error("browser session proof has already been used");
+    });
+    await unlock("4071");
+    expect(window.state.runtime).toBeNull();
+    expect((await agent.initialize()).state).toBe("locked");
+  });
+
+  test("that a hung worker never takes up moves to a new worker", async () => {
+    const { device, window, unlock } = await locked();
+    const timeout = new Error("Account session RPC timed out: unlock");
+    vi.spyOn(window.session.agent, "unlock")
+      .mockRejectedValueOnce(timeout)
+      .mockRejectedValueOnce(timeout);
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const unlocked = unlock();
+    await vi.waitUntil(() => window.state.workingLabel);
+    await vi.advanceTimersByTimeAsync(3000);
+    await unlocked;
+    expect([window.state.view, device.workers.size]).toEqual(["ready", 2]);
   });
 
   test("that another window's lock overtakes disposes its runtime and reports nothing", async () => {

@@ -90,7 +90,12 @@ export async function unlockWorker(
   material: UnlockedAccountMaterial,
 ): Promise<AccountSessionSnapshot> {
   async function unlock(): Promise<AccountSessionSnapshot> {
-    const snapshot = await session.agent.unlock(material);
+    const snapshot = await session.agent.unlock(material).catch((failure: unknown) => {
+      // The retry would otherwise wait on the same dead or hung worker until its time is used up.
+      const isSilent = isAccountSessionTransportError(failure) && isTimeoutLikeError(failure);
+      if (isSilent && !session.cancelled) session.agent.reconnect({ freshWorker: true });
+      throw failure;
+    });
     if (snapshot.state !== "ready" && snapshot.error) throw new Error(snapshot.error);
     return snapshot;
   }
