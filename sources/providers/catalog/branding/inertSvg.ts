@@ -46,7 +46,8 @@ export function svgImageAddress(svg: string): string {
 /** For the phone, whose images cannot be SVG: keeps vector shapes only. Null for malformed text. */
 export function parseInertSvg(svg: string): JsxAST | null {
   try {
-    return parse(svg, keepShapesOnly);
+    // To word an error, the parser searches in quadratic time for a line that ends in anything but LF.
+    return parse(svg.replace(/[\r\u2028\u2029]/g, "\n"), keepShapesOnly);
   } catch {
     return null;
   }

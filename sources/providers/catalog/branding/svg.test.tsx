@@ -2,7 +2,7 @@ import { render } from "@testing-library/react";
 import { ZODA_THEME } from "@zanvo/zoda/ui/theme/zodaTheme";
 import { SvgAst } from "react-native-svg";
 import { expect, test } from "vitest";
-import { parseInertSvg } from "./inertSvg";
+import { parseInertSvg, svgImageAddress } from "./inertSvg";
 import { colorizeMonochromeSvg, composeCutoutMarkSvg } from "./svgText";
 
 const look = { size: 16, glyph: 13, disc: "#111", cutout: "rgba(1, 2, 3, .5)" };
@@ -49,4 +49,10 @@ test("the phone's form keeps shapes and drops everything that runs or loads", ()
   expect(innerHTML).toContain('href="#own"');
   expect(innerHTML).toContain('d="M0 0h1"');
   expect(parseInertSvg("<svg><g></svg>")).toBeNull();
+});
+
+// A quadratic search would outlast the test's time limit.
+test("a malformed file of the largest size does not freeze the screen", () => {
+  expect(parseInertSvg(`<svg><g></svg>${"a".repeat(262_000)}\r`)).toBeNull();
+  expect(svgImageAddress("<svg ".repeat(52_000))).toMatch(/^data:image\/svg\+xml;base64,/);
 });

@@ -1,3 +1,4 @@
+import { SilentBoundary } from "@zanvo/zoda/lib/silentBoundary";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { type ReactElement, useMemo } from "react";
 import { Image, View } from "react-native";
@@ -15,7 +16,7 @@ interface SvgPictureProps {
 export function SvgPicture({ svg, size, label }: SvgPictureProps): ReactElement {
   return (
     <View
-      style={{ width: size, height: size, flexShrink: 0 }}
+      style={{ width: size, height: size, flexShrink: 0, overflow: "hidden" }}
       {...(label
         ? { accessible: true, role: "img", "aria-label": label }
         : { "aria-hidden": true })}
@@ -32,5 +33,10 @@ function SvgImage({ svg, size }: SvgPictureProps): ReactElement {
 
 function SvgShapes({ svg, size }: SvgPictureProps): ReactElement {
   const ast = useMemo(() => parseInertSvg(svg), [svg]);
-  return <SvgAst ast={ast} override={{ width: size, height: size }} />;
+  // Shapes read their attributes while rendering, and some throw for a malformed one.
+  return (
+    <SilentBoundary key={svg} message="Provider artwork could not be rendered.">
+      <SvgAst ast={ast} override={{ width: size, height: size }} />
+    </SilentBoundary>
+  );
 }

@@ -10,8 +10,11 @@ const RGB_COLOR =
 const MONOCHROME_PAINT =
   /\b((?:fill|stroke|stop-color)\s*=\s*)(["'])(?:black|white|#000|#fff|#000000|#ffffff|currentColor)\2/gi;
 
-/** The first group holds the root's attributes. A ">" inside quotes does not end the tag. */
-export const SVG_START_TAG = /<svg(?=[\s>])((?:"[^"]*"|'[^']*'|[^"'>])*)>/i;
+/**
+ * The first group holds the root's attributes. A ">" inside quotes does not end the tag. Stopping at
+ * an unquoted "<" keeps the search linear in a file of unclosed tags.
+ */
+export const SVG_START_TAG = /<svg(?=[\s>])((?:"[^"]*"|'[^']*'|[^"'<>])*)>/i;
 const SVG_DOCUMENT = new RegExp(
   `^(?:<\\?xml[^>]*\\?>\\s*)?${SVG_START_TAG.source}([\\s\\S]*)</svg\\s*>$`,
   "i",
