@@ -38,6 +38,7 @@ export interface AuthV3RootGateProps extends GateOptions, ApplicationLabel {
 export function AuthV3RootGate(props: AuthV3RootGateProps): ReactElement {
   const brand = useAppBrand();
   const { renderReady, applicationName = productMarks[brand].name, applicationVersion } = props;
+  const application = { applicationName, applicationVersion };
   const gate = useGateController(props);
   const state = useStore(gate.store);
   const session = useStore(gate.session);
@@ -56,7 +57,11 @@ export function AuthV3RootGate(props: AuthV3RootGateProps): ReactElement {
   // A restore restarts the server, so the availability overlay stays away from this screen.
   if (restoreOpen && view === "no-profiles") {
     return (
-      <RestoreScreen serverUrl={gate.expectedServerUrl} onBack={() => setRestoreOpen(false)} />
+      <RestoreScreen
+        serverUrl={gate.expectedServerUrl}
+        application={application}
+        onBack={() => setRestoreOpen(false)}
+      />
     );
   }
 
@@ -78,7 +83,7 @@ export function AuthV3RootGate(props: AuthV3RootGateProps): ReactElement {
         gate={gate}
         session={session}
         state={state}
-        application={{ applicationName, applicationVersion }}
+        application={application}
         onRestore={() => setRestoreOpen(true)}
       />
     );
@@ -86,9 +91,10 @@ export function AuthV3RootGate(props: AuthV3RootGateProps): ReactElement {
 
   return (
     <View style={styles.stage}>
-      {renderView()}
       {/* Never the typed server address: a half-typed one would cover the form that corrects it. */}
-      <ServerAvailabilityOverlay serverUrl={runtime?.serverUrl ?? gate.expectedServerUrl} />
+      <ServerAvailabilityOverlay serverUrl={runtime?.serverUrl ?? gate.expectedServerUrl}>
+        {renderView()}
+      </ServerAvailabilityOverlay>
     </View>
   );
 }

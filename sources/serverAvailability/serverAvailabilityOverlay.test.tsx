@@ -14,10 +14,14 @@ test("the overlay covers the page during an outage and leaves when the server is
   vi.useFakeTimers();
   render(
     <DesktopChromeShell>
-      <ServerAvailabilityOverlay serverUrl="https://zanvo.test" />
+      <ServerAvailabilityOverlay serverUrl="https://zanvo.test">
+        <input aria-label="Draft" />
+      </ServerAvailabilityOverlay>
     </DesktopChromeShell>,
   );
+  const draft = screen.getByLabelText("Draft");
   await act(() => vi.advanceTimersByTimeAsync(0));
+  expect(draft.closest("[inert]")).not.toBeNull();
   expect(screen.getByRole("alert", { name: "Server unavailable" }).textContent).toContain(
     "Next check in 0:01",
   );
@@ -26,6 +30,7 @@ test("the overlay covers the page during an outage and leaves when the server is
   probe.mockResolvedValue(new Response());
   await act(async () => fireEvent.click(screen.getByRole("button", { name: "Check server now" })));
   expect(screen.queryByRole("alert")).toBeNull();
+  expect([draft.isConnected, draft.closest("[inert]")]).toEqual([true, null]);
   expect(screen.getByTestId("desktop-shell-content").style.zIndex).toBe("1");
 });
 

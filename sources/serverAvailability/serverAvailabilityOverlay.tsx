@@ -4,7 +4,7 @@ import { zanvoNativeBundledBackendStarting } from "@zanvo/zoda/desktop/desktopSh
 import { useDesktopChromeOverlayActive } from "@zanvo/zoda/shell/chromeRegistrations";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { PAGE_GUTTER } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import {
   INITIAL_SERVER_AVAILABILITY,
@@ -19,42 +19,51 @@ export interface ServerAvailabilityOverlayProps {
   readonly serverUrl: string;
   /** Shows this phase without contacting the server. */
   readonly previewPhase?: ServerAvailabilityPhase;
+  /** The covered screen. It stays mounted, but out of the keyboard's reach while it cannot be seen. */
+  readonly children?: ReactNode;
 }
 
 /** Covers its parent while the server is unavailable, and briefly after it has come back. */
 export function ServerAvailabilityOverlay({
   serverUrl,
   previewPhase,
-}: ServerAvailabilityOverlayProps): ReactElement | null {
+  children,
+}: ServerAvailabilityOverlayProps): ReactElement {
   const { background } = useZodaTheme();
   const { snapshot, checkNow } = useServerAvailability(serverUrl, previewPhase);
   const isRecovered = snapshot.phase === "recovered";
   const isBlocking = isRecovered || snapshot.phase === "unavailable";
   useDesktopChromeOverlayActive(isBlocking);
-  if (!isBlocking) return null;
   return (
-    <View
-      testID="server-availability-overlay"
-      role="alert"
-      aria-modal
-      aria-label={isRecovered ? "Server connection restored" : "Server unavailable"}
-      style={[StyleSheet.absoluteFill, styles.overlay, { backgroundColor: background }]}
-    >
-      {isRecovered ? (
-        <StatusScreen
-          icon="check-circle"
-          title="You’re connected"
-          detail="The server is available again. Continue where you left off."
-        />
-      ) : (
-        <UnavailableScreen
-          serverUrl={serverUrl}
-          snapshot={snapshot}
-          isPreview={previewPhase !== undefined}
-          onCheck={checkNow}
-        />
+    <>
+      <View style={styles.screen} {...{ inert: isBlocking }}>
+        {children}
+      </View>
+      {isBlocking && (
+        <View
+          testID="server-availability-overlay"
+          role="alert"
+          aria-modal
+          aria-label={isRecovered ? "Server connection restored" : "Server unavailable"}
+          style={[StyleSheet.absoluteFill, styles.overlay, { backgroundColor: background }]}
+        >
+          {isRecovered ? (
+            <StatusScreen
+              icon="check-circle"
+              title="You’re connected"
+              detail="The server is available again. Continue where you left off."
+            />
+          ) : (
+            <UnavailableScreen
+              serverUrl={serverUrl}
+              snapshot={snapshot}
+              isPreview={previewPhase !== undefined}
+              onCheck={checkNow}
+            />
+          )}
+        </View>
       )}
-    </View>
+    </>
   );
 }
 
@@ -127,6 +136,7 @@ function UnavailableScreen({
 }
 
 const styles = StyleSheet.create({
+  screen: { flex: 1 },
   overlay: {
     zIndex: 10_000,
     alignItems: "center",

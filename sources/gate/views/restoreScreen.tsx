@@ -1,4 +1,8 @@
-import { AuthPageHeader, AuthV3SetupSurface } from "@zanvo/zoda/accountScreens/setupSurface";
+import {
+  type ApplicationLabel,
+  AuthPageHeader,
+  AuthV3SetupSurface,
+} from "@zanvo/zoda/accountScreens/setupSurface";
 import { BackupRestorePanel } from "@zanvo/zoda/backupRestore/backupRestorePanel";
 import {
   firstRunRestoreAvailable,
@@ -9,14 +13,19 @@ import { type ReactElement, useEffect, useState } from "react";
 
 export interface RestoreScreenProps {
   readonly serverUrl: string;
+  readonly application: ApplicationLabel;
   readonly onBack: () => void;
 }
 
 /** Restores a fresh local server from a backup, then reloads the page to find the restored accounts. */
-export function RestoreScreen({ serverUrl, onBack }: RestoreScreenProps): ReactElement {
+export function RestoreScreen({
+  serverUrl,
+  application,
+  onBack,
+}: RestoreScreenProps): ReactElement {
   const [client] = useState(() => firstRunRestoreClient(serverUrl));
   return (
-    <AuthV3SetupSurface>
+    <AuthV3SetupSurface {...application}>
       <AuthPageHeader
         icon="cloud-download-alt"
         title="Restore from backup"
