@@ -76,7 +76,7 @@ export async function createAuthV3Runtime(options: AuthV3RuntimeOptions): Promis
   try {
     host.ui = {
       ...host.ui,
-      providerAuthorization: createProviderSignIn(platform, authorizedFetch),
+      providerAuthorization: createProviderSignIn(platform, authorizedFetch, lifetime.signal),
       workflowSession: workflowSessions.service,
       accountSession: {
         accountId,

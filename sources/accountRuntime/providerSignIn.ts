@@ -1,5 +1,6 @@
 /** Registers the ways in which this environment can sign in to an LLM provider. */
 import type { ZanvoNativePlatform } from "@zanvo/zoda/desktop/desktopShell";
+import { linkAbort } from "@zanvo/zoda/lib/abort";
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { openExternalLink } from "@zanvo/zoda/platform/links";
 import type { ProviderEnvironmentId } from "@zanvo/zoda/providers/catalog/providerCatalog";
@@ -17,9 +18,11 @@ import {
 } from "@zanvo/zoda/providers/signIn";
 import type { AuthorizedFetch } from "./runtimeTypes";
 
+/** `lifetime` aborts when the account closes. */
 export function createProviderSignIn(
   platform: ZanvoNativePlatform,
   fetch: AuthorizedFetch,
+  lifetime: AbortSignal,
 ): ProviderAuthorizationHost {
   const hasPopup =
     platform === "browser" &&
@@ -37,7 +40,7 @@ export function createProviderSignIn(
     adapters: [
       ...createCredentialFormAuthorizationAdapters(["none", "api-key", "cli-proxy"]),
       ...createServerManagedAuthorizationAdapters({ fetch, openExternalUrl: openExternalLink }),
-      ...(hasPopup ? openRouterAdapters() : []),
+      ...(hasPopup ? openRouterAdapters(lifetime) : []),
     ],
     loadProviderCatalogSnapshot: () => fetchProviderAuthorizationCatalog(fetch),
   });
@@ -56,7 +59,7 @@ function environmentOf(platform: ZanvoNativePlatform): ProviderEnvironmentId {
   }
 }
 
-function openRouterAdapters(): ProviderAuthorizationAdapter[] {
+function openRouterAdapters(lifetime: AbortSignal): ProviderAuthorizationAdapter[] {
   return createCredentialAuthorizationAdapters(
     PROVIDER_AUTHORIZATION_PROTOCOLS.openRouterPkceKeyExchange,
     "browser-popup",
@@ -65,7 +68,11 @@ function openRouterAdapters(): ProviderAuthorizationAdapter[] {
         providerId: "openrouter-api-key",
         methodId: "openrouter-account",
         credentialBinding: "apiKey",
-        getValue: (signal) => connectBrowserOpenRouter("/settings/providers", signal),
+        getValue(callerSignal) {
+          // A key that arrived after the account closed could be stored in the next account.
+          const { signal, release } = linkAbort([callerSignal, lifetime]);
+          return connectBrowserOpenRouter("/settings/providers", signal).finally(release);
+        },
       },
     ],
   );
