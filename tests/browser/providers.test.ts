@@ -302,6 +302,19 @@ describe("the popup sign-in", () => {
     await expectStillWaiting();
   });
 
+  // Such a popup reads as closed while the user is still signing in, so `closed` cannot end a run.
+  test("a provider whose opener policy isolates the popup still gives a key", async () => {
+    await context.route(`${providerServer.origin}/auth?*`, async (route) => {
+      const headers = { "content-type": "text/html", "cross-origin-opener-policy": "same-origin" };
+      await route.fulfill({ response: await route.fetch(), headers });
+    });
+    const { popup, callback } = await openPopup();
+    expect(await popup.evaluate(() => window.opener)).toBeNull();
+    await popup.evaluate((url) => void setTimeout(() => location.assign(url)), callback.href);
+    expect(await outcome()).toMatchObject({ kind: "credentials" });
+    await popup.close();
+  });
+
   test("after the popup is closed, the sign-in ends at its time limit", async () => {
     await page.clock.install();
     const { popup } = await openPopup();

@@ -16,8 +16,9 @@ export function supportsBrowserOpenRouter(): boolean {
 
 /**
  * Resolves with a new API key. Call it from a user gesture, or the popup is blocked. The main window
- * never navigates, so the return path is not used. A popup that the user closes goes unnoticed: the
- * sign-in then ends through the signal or its time limit.
+ * never navigates, so the return path is not used. A popup that the user closes goes unnoticed, since
+ * a provider's opener policy makes an open one read as closed too: the sign-in then ends through the
+ * signal or its time limit.
  */
 export async function connectBrowserOpenRouter(
   _returnPath?: string,
