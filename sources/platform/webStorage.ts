@@ -8,11 +8,6 @@ export function localStringStorage(): Storage | null {
   return storage("localStorage");
 }
 
-/** Private to this window; survives a reload. */
-export function sessionStringStorage(): Storage | null {
-  return storage("sessionStorage");
-}
-
 /** Null when the item is missing or the storage fails. */
 export function readStoredText(area: "local" | "session", key: string): string | null {
   try {

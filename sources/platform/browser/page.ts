@@ -28,14 +28,3 @@ export function onPageEvent(name: string, listener: (detail: unknown) => void): 
   page?.addEventListener(name, handle);
   return () => page?.removeEventListener(name, handle);
 }
-
-export function isPageHidden(): boolean {
-  return pageWindow()?.document.visibilityState === "hidden";
-}
-
-export function onPageVisibilityChange(listener: (hidden: boolean) => void): () => void {
-  const page = pageWindow()?.document;
-  const handle = (): void => listener(isPageHidden());
-  page?.addEventListener("visibilitychange", handle);
-  return () => page?.removeEventListener("visibilitychange", handle);
-}
