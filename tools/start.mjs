@@ -14,6 +14,9 @@ const CLIENT_PORT = 13_050;
 const CONTROLS_PORT = 13_051;
 const BROWSER_PORT = 13_052;
 
+// Vite's first build would set this to "production" for the whole process, and the pages that are
+// served afterwards would run their development code against React's production build.
+process.env.NODE_ENV = "development";
 Object.assign(process.env, localSettings());
 const { startPlatformWithPage } = await loadTypeScript("dev/platform/startPage.ts");
 const clientAddress = `http://127.0.0.1:${CLIENT_PORT}`;
