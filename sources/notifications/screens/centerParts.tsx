@@ -1,6 +1,7 @@
 /** The header, the filter chips and the status line of the notification center. */
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { formatSidebarNotificationBadgeCount } from "@zanvo/zoda/sessionMarks/ages";
+import { FOCUS_RING_REACH } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, IconButton } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -121,7 +122,12 @@ export function ApplicationChips({
   return wrap ? (
     chips
   ) : (
-    <ScrollView horizontal showsHorizontalScrollIndicator={false} style={styles.chipScroller}>
+    <ScrollView
+      horizontal
+      showsHorizontalScrollIndicator={false}
+      style={styles.chipScroller}
+      contentContainerStyle={styles.chipScrollerContent}
+    >
       {chips}
     </ScrollView>
   );
@@ -167,6 +173,7 @@ const styles = StyleSheet.create({
   },
   chips: { flexDirection: "row", gap: SPACING.xs },
   wrapping: { flexWrap: "wrap" },
-  chipScroller: { flexGrow: 0, flexShrink: 0 },
+  chipScroller: { flexGrow: 0, flexShrink: 0, margin: -FOCUS_RING_REACH },
+  chipScrollerContent: { padding: FOCUS_RING_REACH },
   status: { alignItems: "flex-start", gap: SPACING.xs },
 });

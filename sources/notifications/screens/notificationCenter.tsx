@@ -1,4 +1,5 @@
 /** The configurable list of the server's notifications and the client's own history. */
+import { FOCUS_RING_REACH } from "@zanvo/zoda/ui/controls/text/controlText";
 import { EmptyState, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -85,7 +86,10 @@ export function ActionableNotificationCenter(
     <View
       role="group"
       aria-label="Notification center"
-      style={[styles.center, scrolls && [styles.clipped, { height }]]}
+      style={[
+        styles.center,
+        scrolls && [styles.clipped, styles.ringRoom, { height: height + 2 * FOCUS_RING_REACH }],
+      ]}
     >
       {showHeader && <CenterHeader unreadCount={unreadCount} onClose={onClose} />}
       {props.controls}
@@ -126,6 +130,8 @@ function extensionIdOf(
 const styles = StyleSheet.create({
   center: { gap: SPACING.sm },
   clipped: { overflow: "hidden" },
+  // Moves the clipping edge outwards without moving the content.
+  ringRoom: { margin: -FOCUS_RING_REACH, padding: FOCUS_RING_REACH },
   card: { borderRadius: RADIUS.card },
   separator: { height: 1 },
 });

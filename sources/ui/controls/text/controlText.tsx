@@ -247,6 +247,9 @@ export function controlForeground(
   return disabled ? palette.textTertiary : palette.text;
 }
 
+/** How far a focus ring extends beyond its control. A box that clips must leave this much room. */
+export const FOCUS_RING_REACH = 4;
+
 /**
  * Styles the browser's own focus ring, which shows only for keyboard focus; phones have none. The
  * offset keeps the ring distinct from a control of the same colour.
