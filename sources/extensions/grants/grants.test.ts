@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { extractGrantedCapabilities, grantListHoldsCapability } from "./capabilities";
 import { decideCapability, isCapabilityAllowed } from "./capabilityDecision";
 import { grantMatchesResource } from "./resourceScopes";
@@ -51,6 +51,7 @@ test.each([
   ["filesystem.read", "/work/app-2/a", "/work/app"],
   ["filesystem.read", "/work/app/../secrets", "/work/app"],
   ["filesystem.read", "/work/app/..\\secrets", "/work/app"],
+  ["filesystem.read", "/work/app/a\\b\\c/../../../etc/passwd", "/work/app"],
   ["filesystem.read", "/etc/passwd", "/"],
   ["filesystem.read", "app/a", "app"],
   ["filesystem.write", "/work/app/a", "/work/app"],
@@ -71,6 +72,7 @@ test.each([
   ["network.bücher.de", "https://bücher.de/"],
   ["filesystem./work/app", "/work/./app\\src\\a.ts"],
   ["filesystem.c:\\work", "C:/Work"],
+  ["filesystem.c:\\work", "C:\\Work\\a\\..\\b"],
 ])("%s covers %s", (grant, resource) => {
   expect(grantMatchesResource(grant, resource)).toBe(true);
 });
@@ -92,6 +94,7 @@ test.each([
   ["network.etc", "/etc/passwd"],
   ["filesystem./work/app", "/work/app-2"],
   ["filesystem./work/app", "/work/app/../other"],
+  ["filesystem./work", "/etc/cron.d/x\\..\\..\\..\\work\\a"],
   ["filesystem./", "/etc"],
   ["filesystem.", ""],
   ["filesystem./../etc", "/etc"],
@@ -109,4 +112,19 @@ test.each([
   ["filesystem.workspace.read", "filesystem.write", "workspace.read", false],
 ])("a scoped grant stays in its family: %s, %s of %s", (grant, capability, resource, allowed) => {
   expect(isCapabilityAllowed([grant], { capability, resource })).toBe(allowed);
+});
+
+test("a host that the URL parser leaves in Unicode, as the phone's does, is not covered", () => {
+  onTestFinished(() => void vi.unstubAllGlobals());
+  vi.stubGlobal(
+    "URL",
+    class {
+      readonly hostname: string;
+      constructor(address: string) {
+        this.hostname = address.slice("https://".length);
+      }
+    },
+  );
+  expect(grantMatchesResource("network.ok.com", "https://api.ok.com")).toBe(true);
+  expect(grantMatchesResource("network.ok.com", "https://evil.com\uff0f.ok.com")).toBe(false);
 });

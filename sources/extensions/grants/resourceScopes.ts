@@ -37,10 +37,19 @@ function comparable(text: string): string {
 }
 
 function coversPath(folder: string, resource: string): boolean {
+  if (climbsAmbiguously(resource)) return false;
   const root = normalizeGrantPath(folder);
   const path = normalizeGrantPath(resource);
   if (!root || root === "/" || path === null) return false;
   return path === root || path.startsWith(`${root}/`);
+}
+
+/**
+ * Outside Windows a backslash is part of a name, so ".." may climb further than it seems to:
+ * "/work/a\b/../../etc" is "/etc" there.
+ */
+function climbsAmbiguously(path: string): boolean {
+  return path.includes("\\") && path.split(/[/\\]/).includes("..") && !/^[a-z]:[/\\]/.test(path);
 }
 
 function coversHost(grantedHost: string, resource: string): boolean {
@@ -60,7 +69,9 @@ function hostName(address: string): string | null {
   if (!authority || authority.includes("@") || authority.endsWith(":")) return null;
   if (address.includes("\\") || hasControlCharacters(address)) return null;
   try {
-    return new URL(`https://${authority}`).hostname;
+    const { hostname } = new URL(`https://${authority}`);
+    // The phone's parser leaves Unicode as it is, and a later mapping may turn it into "/" or "?".
+    return /^[!-~]+$/.test(hostname) ? hostname : null;
   } catch {
     return null;
   }

@@ -1,9 +1,13 @@
-import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, render, renderHook, screen, waitFor } from "@testing-library/react";
 import { createRoutedHost, heldRoute, IDENTITY } from "@zanvo/zoda/codeHost/testing/routedHost";
 import { dispatchPageEvent, onPageEvent } from "@zanvo/zoda/platform/browser/page";
 import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidation";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { loadExtensionState } from "../state/extensionStore";
+import {
+  loadExtensionState,
+  useExtensionCapability,
+  useExtensionInstalled,
+} from "../state/extensionStore";
 import { extensionRoutes, installedItem, provided, stateWith } from "../testing/extensionFixtures";
 import { ExtensionActionPlacement } from "./extensionActionPlacement";
 
@@ -92,4 +96,15 @@ test("a broadcast of this version is rendered, but not stored", async () => {
   act(() => dispatchPageEvent(STATE_EVENT, stateWith()));
   expect(labels()).toEqual([]);
   expect(loadExtensionState().catalog).toHaveLength(1);
+});
+
+test("the query hooks load the state and answer from it", async () => {
+  createRoutedHost(extensionRoutes(installedItem("ci", { capabilities: ["ci.read"] })));
+  const { result } = renderHook(() => [
+    useExtensionInstalled("ci"),
+    useExtensionCapability("ci.read"),
+    useExtensionCapability("ci.write"),
+  ]);
+  expect(result.current).toEqual([false, false, false]);
+  await waitFor(() => expect(result.current).toEqual([true, true, false]));
 });
