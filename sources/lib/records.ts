@@ -62,9 +62,12 @@ export function parseJson(text: string): unknown {
 }
 
 /** Undefined for a value that JSON cannot hold. Parsed input can be nested too deeply to write back. */
-export function stringifyJson(value: unknown): string | undefined {
+export function stringifyJson(
+  value: unknown,
+  replacer?: (key: string, value: unknown) => unknown,
+): string | undefined {
   try {
-    return JSON.stringify(value);
+    return JSON.stringify(value, replacer);
   } catch {
     return undefined;
   }

@@ -9,7 +9,7 @@ import {
   publicConfigurationValues,
   sanitizeSemanticDiagnostics,
 } from "./configurationValues";
-import { UNSERIALIZABLE_VALUES } from "./testing/hostileValues";
+import { nested, UNSERIALIZABLE_VALUES } from "./testing/hostileValues";
 
 const properties = {
   mode: { type: "string", default: "basic" },
@@ -131,4 +131,19 @@ test("semantic diagnostics cannot leak a secret or ask for more", () => {
     { zoda: "weak", pointer: "/key/x", message: "[redacted]" },
     { zoda: "unknown-field", pointer: "/" },
   ]);
+});
+
+test("nested defaults cannot make a small schema take unbounded work", () => {
+  const multiplying = (levels: number) =>
+    nested(levels, (items) => ({
+      properties: { list: { type: "array", maxItems: 64, items, default: Array(64).fill({}) } },
+    }));
+  expect(evaluateConfigurationValue(multiplying(2), {}).ok).toBe(true);
+  expect(evaluateConfigurationValue(multiplying(8), { list: [] }).ok).toBe(true);
+  expect(evaluateConfigurationValue(multiplying(8), {})).toMatchObject({
+    zoda: "configuration_too_large",
+  });
+  expect(evaluateConfigurationVector({ schema: multiplying(8) }).zoda).toBe(
+    "configuration_too_large",
+  );
 });

@@ -2,18 +2,6 @@
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { ownValue } from "@zanvo/zoda/lib/records";
 
-/** The compact JSON text, or null for a value that has none (cyclic, too deep, a BigInt). */
-export function compactJson(
-  value: unknown,
-  replacer?: (key: string, value: unknown) => unknown,
-): string | null {
-  try {
-    return JSON.stringify(value, replacer) ?? null;
-  } catch {
-    return null;
-  }
-}
-
 export function exceedsBytes(text: string, limit: number): boolean {
   return text.length > limit || encodeUtf8(text).length > limit;
 }

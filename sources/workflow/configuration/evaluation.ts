@@ -1,6 +1,12 @@
 /** Evaluates written values against their schema. */
-import { asRecord, isRecord, ownValue, type UnknownRecord } from "@zanvo/zoda/lib/records";
-import { compactJson, exceedsBytes, isInteger, jsonEqual } from "../jsonValues";
+import {
+  asRecord,
+  isRecord,
+  ownValue,
+  stringifyJson,
+  type UnknownRecord,
+} from "@zanvo/zoda/lib/records";
+import { exceedsBytes, isInteger, jsonEqual } from "../jsonValues";
 import { validateConfigurationSchema, validateConfigurationValueSchema } from "./schemaCheck";
 import {
   type ConfigurationCheckResult,
@@ -78,8 +84,8 @@ export function evaluateConfigurationVector(vector: ConfigurationVector): Config
 }
 
 function isTooLarge(value: unknown): boolean {
-  const text = compactJson(value);
-  return text === null || exceedsBytes(text, MAX_CONFIGURATION_BYTES);
+  const text = stringifyJson(value);
+  return text === undefined || exceedsBytes(text, MAX_CONFIGURATION_BYTES);
 }
 
 function refusedEvaluation(zoda: string, pointer: string): ConfigurationEvaluation {

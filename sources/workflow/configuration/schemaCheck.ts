@@ -1,6 +1,6 @@
 /** Checks that a schema stays within the bounded subset. */
-import { asRecord, isRecord } from "@zanvo/zoda/lib/records";
-import { compactJson, exceedsBytes, isContainer } from "../jsonValues";
+import { asRecord, isRecord, stringifyJson } from "@zanvo/zoda/lib/records";
+import { exceedsBytes, isContainer } from "../jsonValues";
 import { findKeywordProblem, SECRET_KEYWORDS } from "./keywordCheck";
 import {
   ALLOWED_SCHEMA_KEYWORDS,
@@ -11,7 +11,7 @@ import {
   MAX_CONFIGURATION_DEPTH,
   refusal,
 } from "./subset";
-import { validateField } from "./valueCheck";
+import { hasValidDefault } from "./valueCheck";
 
 interface Place {
   readonly node: unknown;
@@ -36,8 +36,8 @@ export function validateConfigurationValueSchema(schema: unknown): Configuration
 }
 
 function validateBoundedSchema(schema: unknown, role: Role): ConfigurationRefusal | null {
-  const text = compactJson(schema);
-  if (text === null) {
+  const text = stringifyJson(schema);
+  if (text === undefined) {
     return refusal("invalid_schema", "/", "configuration schema must be serializable JSON");
   }
   if (exceedsBytes(text, MAX_CONFIGURATION_BYTES)) {
@@ -139,6 +139,6 @@ function validateSchemaNode(place: Place, role: Role): ConfigurationRefusal | nu
     firstRefusal(keywordPlaces(place, "items"), checkOther);
   if (inChild) return inChild;
 
-  if (node.default === undefined || validateField(node, node.default, "", depth).ok) return null;
+  if (hasValidDefault(node, depth)) return null;
   return refusal("invalid_schema", `${pointer}/default`, "default must satisfy its schema");
 }

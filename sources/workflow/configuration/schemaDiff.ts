@@ -1,5 +1,5 @@
 /** Decides whether values written for one version of a schema still fit the next. */
-import { compactJson } from "../jsonValues";
+import { stringifyJson } from "@zanvo/zoda/lib/records";
 import { validateConfigurationSchema } from "./schemaCheck";
 import { isSecretProperty, propertiesOf, requiredNamesOf, type SchemaNode } from "./subset";
 
@@ -58,10 +58,10 @@ function requiresMore(previous: unknown, next: unknown): boolean {
 
 function differ(before: SchemaNode | undefined, after: SchemaNode | undefined): boolean {
   const signature = fieldSignature(before);
-  return signature === null || signature !== fieldSignature(after);
+  return signature === undefined || signature !== fieldSignature(after);
 }
 
 /** Presentation hints do not affect which values fit. */
-function fieldSignature(node: SchemaNode | undefined): string | null {
-  return compactJson(node, (key, value) => (key === "x-ui" ? undefined : value));
+function fieldSignature(node: SchemaNode | undefined): string | undefined {
+  return stringifyJson(node, (key, value) => (key === "x-ui" ? undefined : value));
 }

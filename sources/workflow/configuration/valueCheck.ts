@@ -1,10 +1,17 @@
 /** Checks and normalises a value against a schema node that has passed the schema check. */
-import { asRecord, isFiniteNumber, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import {
+  asRecord,
+  isFiniteNumber,
+  isRecord,
+  ownValue,
+  type UnknownRecord,
+} from "@zanvo/zoda/lib/records";
 import { isNonEmptyText, jsonEqual } from "../jsonValues";
 import {
   type ConfigurationRefusal,
   effectiveValue,
   escapePointer,
+  MAX_CONFIGURATION_BYTES,
   MAX_CONFIGURATION_DEPTH,
   propertiesOf,
   refusal,
@@ -14,12 +21,37 @@ import {
 
 export type FieldResult = { readonly ok: true; readonly value: unknown } | ConfigurationRefusal;
 
+interface Walk {
+  readonly fillsDefaults: boolean;
+  valuesSeen: number;
+}
+
 export function validateField(
   node: SchemaNode,
   value: unknown,
   pointer: string,
   depth = 0,
 ): FieldResult {
+  return validateValue(node, value, pointer, depth, { fillsDefaults: true, valuesSeen: 0 });
+}
+
+/** For the schema check, which has already accepted the defaults of the nodes below this one. */
+export function hasValidDefault(node: SchemaNode, depth: number): boolean {
+  if (node.default === undefined) return true;
+  return validateValue(node, node.default, "", depth, { fillsDefaults: false, valuesSeen: 0 }).ok;
+}
+
+function validateValue(
+  node: SchemaNode,
+  value: unknown,
+  pointer: string,
+  depth: number,
+  walk: Walk,
+): FieldResult {
+  // Nested array defaults multiply: a schema of 2 KB can fill in trillions of values. Every value
+  // takes at least one byte, so a result this long could never be written as a configuration.
+  walk.valuesSeen += 1;
+  if (walk.valuesSeen > MAX_CONFIGURATION_BYTES) return refusal("configuration_too_large", pointer);
   if (depth > MAX_CONFIGURATION_DEPTH) return refusal("configuration_too_deep", pointer);
   if (!isAllowedValue(node, value)) return refusal("invalid_enum", pointer);
 
@@ -39,12 +71,12 @@ export function validateField(
         : refusal("out_of_range", pointer);
     case "array":
       return Array.isArray(value)
-        ? validateArray(node, value, pointer, depth)
+        ? validateArray(node, value, pointer, depth, walk)
         : refusal("invalid_type", pointer);
     default:
       if (node.type !== "object" && node.properties === undefined) return { ok: true, value };
       return isRecord(value)
-        ? validateObject(node, value, pointer, depth)
+        ? validateObject(node, value, pointer, depth, walk)
         : refusal("invalid_type", pointer);
   }
 }
@@ -86,12 +118,19 @@ function validateArray(
   items: readonly unknown[],
   pointer: string,
   depth: number,
+  walk: Walk,
 ): FieldResult {
   if (!isWithin(items.length, node.minItems, node.maxItems))
     return refusal("out_of_range", pointer);
   const validated: unknown[] = [];
   for (const [index, item] of items.entries()) {
-    const result = validateField(asRecord(node.items), item, `${pointer}/${index}`, depth + 1);
+    const result = validateValue(
+      asRecord(node.items),
+      item,
+      `${pointer}/${index}`,
+      depth + 1,
+      walk,
+    );
     if (!result.ok) return result;
     validated.push(result.value);
   }
@@ -103,6 +142,7 @@ function validateObject(
   values: UnknownRecord,
   pointer: string,
   depth: number,
+  walk: Walk,
 ): FieldResult {
   const properties = propertiesOf(node);
   const at = (name: string) => `${pointer}/${escapePointer(name)}`;
@@ -114,9 +154,11 @@ function validateObject(
 
   const validated = new Map<string, unknown>();
   for (const [name, property] of properties) {
-    const value = effectiveValue(values, name, property);
+    const value = walk.fillsDefaults
+      ? effectiveValue(values, name, property)
+      : ownValue(values, name);
     if (value === undefined) continue;
-    const result = validateField(property, value, at(name), depth + 1);
+    const result = validateValue(property, value, at(name), depth + 1, walk);
     if (!result.ok) return result;
     validated.set(name, result.value);
   }

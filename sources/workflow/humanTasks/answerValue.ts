@@ -1,8 +1,8 @@
 /** Decides which value an answer to a human task stands for. */
-import { parseJson } from "@zanvo/zoda/lib/records";
+import { parseJson, stringifyJson } from "@zanvo/zoda/lib/records";
 import { evaluateConfigurationValue } from "../configuration/evaluation";
 import type { SchemaNode } from "../configuration/subset";
-import { compactJson, exceedsBytes, isNestedDeeperThan, jsonEqual } from "../jsonValues";
+import { exceedsBytes, isNestedDeeperThan, jsonEqual } from "../jsonValues";
 import { hasTypedValue } from "./choices";
 import { MAX_HUMAN_TASK_INPUT_BYTES } from "./constants";
 import type { HumanTask, HumanTaskChoice } from "./humanTask";
@@ -30,8 +30,8 @@ export function repeatsAnswer(task: HumanTask, choiceId: string, given: unknown)
 
 function acceptTypedInput(schema: SchemaNode, given: unknown): AnswerValue {
   if (given === undefined) return { refusal: "human_input_required" };
-  const text = compactJson(given);
-  if (text === null) return { refusal: "invalid_human_input" };
+  const text = stringifyJson(given);
+  if (text === undefined) return { refusal: "invalid_human_input" };
   if (exceedsBytes(text, MAX_HUMAN_TASK_INPUT_BYTES)) return { refusal: "human_input_too_large" };
 
   // The copy is what gets stored, so the copy is what gets checked.
@@ -44,6 +44,6 @@ function acceptTypedInput(schema: SchemaNode, given: unknown): AnswerValue {
 }
 
 function sameValue(given: unknown, stored: unknown): boolean {
-  const text = compactJson(given);
-  return text !== null && jsonEqual(parseJson(text), stored);
+  const text = stringifyJson(given);
+  return text !== undefined && jsonEqual(parseJson(text), stored);
 }

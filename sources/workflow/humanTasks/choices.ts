@@ -5,8 +5,9 @@ import {
   isRecord,
   parseJson,
   recordOrNull,
+  stringifyJson,
 } from "@zanvo/zoda/lib/records";
-import { compactJson, isInteger, isNonEmptyText, isPresent } from "../jsonValues";
+import { isInteger, isNonEmptyText, isPresent } from "../jsonValues";
 import {
   APPROVAL_CHOICE_COUNT,
   APPROVAL_CHOICE_IDS,
@@ -114,7 +115,7 @@ function readChoice(raw: unknown): HumanTaskChoice {
   };
   if (!inputSchema) return choice;
   // A schema that cannot be copied stays as it is; the input schema check then refuses it.
-  const copy = recordOrNull(parseJson(compactJson(inputSchema) ?? ""));
+  const copy = recordOrNull(parseJson(stringifyJson(inputSchema) ?? ""));
   return { ...choice, inputSchema: copy ?? inputSchema };
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { nested, UNSERIALIZABLE_VALUES } from "../testing/hostileValues";
+import { humanTaskETag, safeHumanTaskEvent } from "./humanTask";
 import { createInMemoryHumanTaskStore, type HumanTaskResponse } from "./humanTaskStore";
 
 const authorized = { accountId: "acct", userIds: ["ann", "bob"] };
@@ -223,3 +224,27 @@ test.each(UNSERIALIZABLE_VALUES)(
     );
   },
 );
+
+test.each([
+  [{}, { appId: "bot" }, "resolved"],
+  [{}, { appId: "other", roleIds: ["dev"] }, "wrong-app"],
+  [{}, { userId: "", roleIds: [""] }, "wrong-user"],
+  [{ roleId: "ops" }, { userId: "ann" }, "wrong-user"],
+  [{ roleId: "ops" }, { roleIds: ["dev", "ops"] }, "resolved"],
+  [{ appId: "bot" }, { userId: "ann" }, "wrong-app"],
+  [{ userId: "eve" }, { userId: "eve" }, "wrong-user"],
+])("with the assignment %j, %j gets %s", (assignment, principal, reason) => {
+  const { respond } = setUp({
+    assignment,
+    authorized: { ...authorized, userIds: ["ann", ""], roleIds: ["ops"], appIds: ["bot"] },
+  });
+  expect(respond({ principal: { accountId: "acct", ...principal } }).reason).toBe(reason);
+});
+
+test("a task's event and entity tag follow its version and reveal no question or answer", () => {
+  const { task } = setUp().respond({ idempotencyKey: "private-key" });
+  const event = safeHumanTaskEvent(task, 5, "acct");
+  expect(event).toMatchObject({ subjectId: task.id, status: "resolved", version: 2 });
+  expect(JSON.stringify(event)).not.toMatch(/Ship it|approve"|ann|private-key/);
+  expect(humanTaskETag(task.id, task.version)).toBe(`W/"human-task:${task.id}:2"`);
+});

@@ -5,10 +5,11 @@ import {
   isFilledText,
   isOneOf,
   nullableString,
+  stringifyJson,
   type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
 import { randomBytes } from "@zanvo/zoda/platform/crypto";
-import { compactJson, isInteger, isIntegerBetween, isPresent } from "../jsonValues";
+import { isInteger, isIntegerBetween, isPresent } from "../jsonValues";
 import { readParties, requireAuthorization } from "./authorization";
 import {
   DEFAULT_HUMAN_TASK_REMINDER_CHANNEL,
@@ -120,8 +121,8 @@ function acceptNode(raw: UnknownRecord): NormalizedHumanTaskNode {
 }
 
 function serializeResultSchema(schema: UnknownRecord): string {
-  const text = compactJson(schema);
-  if (text === null)
+  const text = stringifyJson(schema);
+  if (text === undefined)
     throw new HumanTaskError("invalid_result_schema", "resultSchema must be serializable JSON.");
   return text;
 }
