@@ -13,6 +13,12 @@ import { afterEach, expect, test, vi } from "vitest";
 import { ProjectFolderGlyph } from "./projectGlyph";
 import { markSessionRead, SessionUnreadContext } from "./readMarkers";
 import { ROW_INDICATOR_MARKS } from "./rowIndicatorMarks";
+import {
+  SessionIdentityGlyph,
+  SessionIdentityIcon,
+  SessionRuntimeSealProvider,
+  useSessionRuntimeSeal,
+} from "./sessionIdentityGlyphs";
 import { SessionMark, type SessionMarkProps } from "./sessionMark";
 
 afterEach(() => {
@@ -101,4 +107,26 @@ test("a project's initials darken when the theme turns light", () => {
   render(<ProjectFolderGlyph projectId="" title="api" />);
   act(() => setActiveZodaTheme("light"));
   expect(screen.getByText("AP").style.color).toBe("rgb(46, 74, 108)");
+});
+
+test("an identity icon shows the session's state, and a glyph only its colour", () => {
+  const { rerender } = render(<SessionIdentityIcon session={{ attention: "awaiting" }} />);
+  screen.getByRole("img", { name: "Needs your attention" });
+  rerender(<SessionIdentityGlyph kind="group" color="#123456" />);
+  screen.getByRole("img", { name: "Read" });
+  expect(ring()?.getAttribute("stroke")).toBe("#123456");
+});
+
+test("a runtime seal needs both a provider and a runtime", () => {
+  const Seal = ({ runtimeId }: { readonly runtimeId: string }) => useSessionRuntimeSeal(runtimeId);
+  const { container } = render(
+    <>
+      <Seal runtimeId="outside" />
+      <SessionRuntimeSealProvider resolve={(id) => `[${id}]`}>
+        <Seal runtimeId="" />
+        <Seal runtimeId="inside" />
+      </SessionRuntimeSealProvider>
+    </>,
+  );
+  expect(container.textContent).toBe("[inside]");
 });
