@@ -117,8 +117,11 @@ test("an identity icon shows the session's state, and a glyph only its colour", 
   expect(ring()?.getAttribute("stroke")).toBe("#123456");
 });
 
+function Seal({ runtimeId }: { readonly runtimeId: string }) {
+  return useSessionRuntimeSeal(runtimeId);
+}
+
 test("a runtime seal needs both a provider and a runtime", () => {
-  const Seal = ({ runtimeId }: { readonly runtimeId: string }) => useSessionRuntimeSeal(runtimeId);
   const { container } = render(
     <>
       <Seal runtimeId="outside" />
