@@ -1,5 +1,5 @@
 import type { Browser, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { serveControlsPage } from "../../tools/controlsPage.mjs";
 import { launchChromium } from "./chromium";
 
@@ -9,6 +9,8 @@ let page: Page;
 const failures: string[] = [];
 
 beforeAll(async () => {
+  // Vite bundles dependencies for the process's NODE_ENV, and under "test" `Animated` never animates.
+  vi.stubEnv("NODE_ENV", "development");
   [browser, server] = await Promise.all([launchChromium(), serveControlsPage(0, { watch: false })]);
   page = await browser.newPage({
     viewport: { width: 1280, height: 800 },
@@ -302,10 +304,30 @@ async function movesOnItsOwn(): Promise<boolean> {
   return !before.equals(await page.screenshot({ fullPage: true }));
 }
 
+/**
+ * The elements that a style animation runs on or that a script changes within a second. The page of
+ * all families is too tall to compare screenshots of: each takes several seconds.
+ */
+function movingElements(): Promise<string[]> {
+  return page.evaluate(async () => {
+    const moving = new Set<Node | null>();
+    const observer = new MutationObserver((changes) => {
+      for (const { target } of changes) moving.add(target);
+    });
+    observer.observe(document.body, { subtree: true, attributes: true, childList: true });
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    observer.disconnect();
+    for (const { playState, effect } of document.getAnimations()) {
+      if (playState === "running" && effect instanceof KeyframeEffect) moving.add(effect.target);
+    }
+    return [...moving].map((node) => (node instanceof Element ? node.outerHTML.slice(0, 200) : ""));
+  });
+}
+
 test("with reduced motion nothing moves", async () => {
   await show("All");
   // Some loading indicators appear only after a delay.
-  await expect.poll(movesOnItsOwn, { timeout: 60_000 }).toBe(false);
+  await expect.poll(movingElements, { timeout: 30_000 }).toEqual([]);
 
   for (const [family, opener] of [
     ["Modals and dialogs", "Modal"],
@@ -322,4 +344,6 @@ test("with reduced motion nothing moves", async () => {
   await page.emulateMedia({ reducedMotion: "no-preference" });
   await show("Buttons");
   expect(await movesOnItsOwn()).toBe(true);
+  await show("Chat message parts");
+  expect(await movingElements()).not.toEqual([]);
 });
