@@ -70,7 +70,6 @@ test("a newcomer starts a session, allows a command, and reads the answer and th
   await transcript().getByRole("heading", { name: "Done" }).waitFor();
   await shows("I am a scripted agent.");
   await shows("Allowed once");
-  await button(page, /edit call/).click();
   await transcript()
     .getByRole("button", { name: /greeting\.ts/ })
     .first()
