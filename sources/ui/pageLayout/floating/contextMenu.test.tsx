@@ -43,3 +43,31 @@ test.each([
   const { top, bottom } = screen.getByRole("menu").parentElement?.style ?? {};
   expect({ top, bottom }).toEqual(place);
 });
+
+const folder = (id: string): ContextMenuEntry => ({
+  id,
+  label: id,
+  submenu: [{ id: "inner", label: `In ${id}` }],
+});
+const openMenu = (...entries: ContextMenuEntry[]) => (
+  <ContextMenu at={{ x: 0, y: 0 }} entries={entries} onClose={vi.fn()} />
+);
+
+test("the arrow keys work as soon as the menu or a submenu opens", () => {
+  const focusAfter = (key: string) => {
+    fireEvent.keyDown(document.activeElement ?? document.body, { key });
+    return document.activeElement?.getAttribute("aria-label");
+  };
+  render(openMenu(folder("A"), folder("B")));
+  expect(focusAfter("ArrowDown")).toBe("A");
+  press("A");
+  expect(focusAfter("ArrowUp")).toBe("In A");
+});
+
+test("a submenu still opens after the one that was open has been removed", () => {
+  const { rerender } = render(openMenu(folder("A"), folder("B")));
+  press("A");
+  rerender(openMenu(folder("B")));
+  press("B");
+  expect(labels()).toEqual(["B", "In B"]);
+});

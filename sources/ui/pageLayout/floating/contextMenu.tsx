@@ -1,10 +1,12 @@
-import { type ReactElement, useState } from "react";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { listKeys } from "../../controls/lists/listKeys";
 import { ControlMenu, ControlMenuItem } from "../../controls/menus/controlMenus";
 import { UnifiedLookScope } from "../../controls/styles/controlScopes";
 import { ControlIcon, ControlText } from "../../controls/text/controlText";
 import type { AnchorRectangle } from "../../overlays/overlay";
+import { panelFocusStyle } from "../../overlays/overlayFocus";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { touchHeight } from "../../tokens/phoneDensity";
 import { SPACING } from "../../tokens/spacingTokens";
@@ -54,7 +56,9 @@ function OpenMenu({
 }: Omit<ContextMenuProps, "at"> & { readonly anchor: AnchorRectangle }): ReactElement {
   const { menuHint, surface2 } = useZodaTheme();
   const [submenuPath, setSubmenuPath] = useState<readonly string[]>([]);
-  const parent = deepestSubmenu(entries, submenuPath);
+  const entered = enteredSubmenus(entries, submenuPath);
+  const enteredIds = entered.map(({ id }) => id);
+  const parent = entered.at(-1);
   const level = parent?.submenu ?? entries;
   const keys = listKeys(level.map((entry) => (entry === "divider" ? entry : entry.id)));
   // An upper estimate is enough for choosing the side, and is known before the first frame.
@@ -62,7 +66,8 @@ function OpenMenu({
 
   function press(item: ContextMenuItem): void {
     if (item.submenu) {
-      setSubmenuPath([...submenuPath, item.id]);
+      // An id that no longer resolves would stop the walk before it reaches this one.
+      setSubmenuPath([...enteredIds, item.id]);
       return;
     }
     onClose();
@@ -85,7 +90,7 @@ function OpenMenu({
           accessibilityLabel={accessibilityLabel ?? title ?? "Actions"}
           style={styles.menu}
         >
-          <ScrollView contentContainerStyle={styles.rows}>
+          <MenuLevel key={JSON.stringify(enteredIds)}>
             {parent && (
               <ControlMenuItem
                 label={parent.label}
@@ -116,20 +121,35 @@ function OpenMenu({
                 />
               ),
             )}
-          </ScrollView>
+          </MenuLevel>
         </ControlMenu>
       </FloatingPanel>
     </UnifiedLookScope>
   );
 }
 
-/** Follows the path for as long as its ids still name submenus. Undefined at the top level. */
-function deepestSubmenu(
+/** The rows of one level. It takes the focus, because the arrow keys work only from inside the menu. */
+function MenuLevel({ children }: { readonly children: ReactNode }): ReactElement {
+  const rows = useRef<View>(null);
+  useEffect(() => {
+    if (!isNativeBuild) rows.current?.focus();
+  }, []);
+  return (
+    <ScrollView>
+      <View ref={rows} tabIndex={-1} style={[panelFocusStyle, styles.rows]}>
+        {children}
+      </View>
+    </ScrollView>
+  );
+}
+
+/** Follows the path for as long as its ids still name submenus. Outermost first. */
+function enteredSubmenus(
   entries: readonly ContextMenuEntry[],
   [id, ...rest]: readonly string[],
-): ContextMenuItem | undefined {
+): ContextMenuItem[] {
   const item = entries.filter((entry) => entry !== "divider").find((entry) => entry.id === id);
-  return item?.submenu && (deepestSubmenu(item.submenu, rest) ?? item);
+  return item?.submenu ? [item, ...enteredSubmenus(item.submenu, rest)] : [];
 }
 
 const styles = StyleSheet.create({
