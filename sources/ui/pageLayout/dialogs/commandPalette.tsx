@@ -150,10 +150,12 @@ function useHighlight(
   const onKeyPress: TextInputProps["onKeyPress"] = (event) => {
     const { nativeEvent } = event;
     // An input method uses the same keys to choose its words.
-    if (!highlighted || ("isComposing" in nativeEvent && nativeEvent.isComposing)) return;
+    if ("isComposing" in nativeEvent && nativeEvent.isComposing) return;
     const direction = lookUp(KEY_DIRECTIONS, nativeEvent.key);
     if (!direction && nativeEvent.key !== "Enter") return;
+    // Even without results: the default action of Enter takes the focus out of the field.
     event.preventDefault();
+    if (!highlighted) return;
     if (direction)
       setHighlight({ query, index: (index + direction + items.length) % items.length });
     else run(highlighted);

@@ -1,6 +1,6 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { View } from "react-native";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { CommandPalette } from "./commandPalette";
 import { ReviewDialog } from "./reviewDialog";
 import { WizardDialog } from "./wizardDialog";
@@ -32,6 +32,18 @@ test("the palette's keys move through all groups, and a new query starts at the 
   rerender(palette("x"));
   keys("Enter");
   expect(calls).toEqual(["close", "b", "close", "c", "close", "a"]);
+});
+
+test("Enter without results leaves the focus in the palette's field", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  render(
+    <CommandPalette visible query="x" groups={[]} onQueryChange={vi.fn()} onClose={vi.fn()} />,
+  );
+  const field = screen.getByLabelText("Search or run a command");
+  fireEvent.keyDown(field, { key: "Enter" });
+  vi.runOnlyPendingTimers();
+  expect(document.activeElement).toBe(field);
 });
 
 test.each([
