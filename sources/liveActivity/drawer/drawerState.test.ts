@@ -1,5 +1,11 @@
 import { expect, test, vi } from "vitest";
-import { askFocusDecision, mobileDrawerGeometry, resolveSnap } from "./drawerGeometry";
+import {
+  askFocusDecision,
+  handleTapTarget,
+  mobileDrawerGeometry,
+  resolveSnap,
+  visibleHeightFor,
+} from "./drawerGeometry";
 import { parseMobileDrawerLink } from "./drawerLinks";
 import {
   closeMobileDrawerSheet,
@@ -87,6 +93,16 @@ test.each([
 ])("a drag released at %i with velocity %d settles at %s", (visibleHeight, velocityY, height) => {
   const geometry = { peekHeight: 300, fullHeight: 700 };
   expect(resolveSnap({ geometry, visibleHeight, velocityY })).toBe(height);
+});
+
+test.each([
+  ["peek", 700],
+  ["full", 300],
+  ["closed", 0],
+] as const)("a tap on the handle at %s leaves the drawer %i high", (height, visible) => {
+  expect(visibleHeightFor(handleTapTarget(height), { peekHeight: 300, fullHeight: 700 })).toBe(
+    visible,
+  );
 });
 
 test("an Ask request focuses the field once the drawer is open, and only once", () => {

@@ -9,6 +9,8 @@ import { liveQueueRunningCount, liveQueueSummary } from "./liveQueueSummary";
 import type { WorkflowQueueItem } from "./liveQueueTypes";
 import {
   deriveQueuedSidebarTasks,
+  queuedMessagesForScope,
+  queuedMessagesScopeKey,
   queuedSidebarCoverage,
   queuedSidebarSessionIds,
 } from "./queuedSidebarTasks";
@@ -211,4 +213,11 @@ describe("the drawer feed", () => {
     );
     expect(zanvoLiveActivityFromEvent({ ...event, kind: "machine" })).toBeNull();
   });
+});
+
+test("queues that were read for another account are hidden", () => {
+  const state = { scopeKey: queuedMessagesScopeKey("a", "server"), queues: new Map([["s", []]]) };
+  const visibleTo = (accountId: string) =>
+    queuedMessagesForScope(state, queuedMessagesScopeKey(accountId, "server")).size;
+  expect([visibleTo("a"), visibleTo("b")]).toEqual([1, 0]);
 });

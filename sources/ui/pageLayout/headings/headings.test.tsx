@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { SectionHeading } from "../../controls/text/sectionHeading";
 import { Breadcrumb } from "./breadcrumb";
 import { CollapsibleSection } from "./collapsibleSection";
-import { nextPageScroll } from "./pageScroll";
+import { isUnderHeader, leadsPage, nextPageScroll } from "./pageScroll";
 
 test("the current crumb is never a link", () => {
   const onPress = vi.fn();
@@ -60,3 +60,32 @@ test("a header collapses only on a long page and expands only at the top", () =>
     collapses(true, 0, 500),
   ]).toEqual([true, false, false, true, false]);
 });
+
+test.each([
+  [50, 32, 200, true],
+  [51, 32, 200, false],
+  [50, 31, 200, false],
+  [50, 32, 199, false],
+])("a region at %i, %i that is %i high lies under the header: %s", (x, y, height, isUnder) => {
+  expect(isUnderHeader(new DOMRect(0, 0, 100, 40), new DOMRect(x, y, 100, height))).toBe(isUnder);
+});
+
+test.each([
+  ["column", 0, true],
+  ["column", 10, false],
+  ["row", 0, false],
+] as const)(
+  "in a %s, after a sibling %i high, a head leads the page: %s",
+  (flexDirection, height, leads) => {
+    const { container } = render(
+      <div style={{ display: "flex", flexDirection }}>
+        <View testID="before" />
+        <View>
+          <View testID="head" />
+        </View>
+      </div>,
+    );
+    screen.getByTestId("before").getBoundingClientRect = () => new DOMRect(0, 0, 0, height);
+    expect(leadsPage(screen.getByTestId("head"), container)).toBe(leads);
+  },
+);

@@ -10,21 +10,29 @@ import {
   SharedShellHostProvider,
   setSharedShellGlobalActions,
   setSharedShellPresentation,
+  setSidebarPageSlot,
   setSurfaceHeaderSlot,
   subscribeSharedShellPresentation,
   usePageHeaderShowsTitle,
   usePortaledHeaderActive,
+  usePublishSharedShellGlobalActions,
   usePublishSharedShellTopRowItems,
+  usePublishSharedShellTopRowLeft,
+  useRegisterSidebarCollapsed,
   useRegisterSidebarSections,
   useSharedShellGlobalActions,
   useSharedShellPresentation,
   useSharedShellTopRowItems,
+  useSharedShellTopRowLeft,
   useSidebarActiveSectionLabel,
+  useSidebarCollapsed,
+  useSidebarPageSlot,
   useSidebarSectionsHosted,
 } from "./sharedShellHost";
 import { SharedSidebarFrame } from "./sharedSidebarFrame";
 import { SharedSurfaceHeader, SharedSurfaceSubtitle } from "./sharedSurfaceHeader";
-import { useMeasuredSegments } from "./shellAlignmentScope";
+import { shellTopOffsets } from "./shellAlignment";
+import { FixedAlignment, useMeasuredSegments } from "./shellAlignmentScope";
 import { useShellStripWidth } from "./shellStripWidth";
 
 const [first, second] = [{ title: "First" }, { title: "Second" }];
@@ -93,6 +101,33 @@ test("top-row items and the section label follow the latest publisher that is st
   expect(result.current).toEqual([null, null, true]);
 });
 
+function useCollapsedPage(name: string): void {
+  useRegisterSidebarCollapsed(true);
+  usePublishSharedShellGlobalActions(`${name} tools`);
+  usePublishSharedShellTopRowLeft(`${name} cell`);
+}
+
+test("what a page registered goes when it unmounts, and another page's stays", () => {
+  const { result } = renderHook(() => [
+    useSidebarCollapsed(),
+    useSharedShellGlobalActions(),
+    useSharedShellTopRowLeft(),
+  ]);
+  const a = renderHook(useCollapsedPage, { initialProps: "A" });
+  renderHook(useCollapsedPage, { initialProps: "B" }).unmount();
+  expect(result.current).toEqual([true, "A tools", "A cell"]);
+  a.unmount();
+  expect(result.current).toEqual([false, null, null]);
+});
+
+test("a sidebar page slot holds an element under its own key until it is emptied", () => {
+  const { result } = renderHook(() => [useSidebarPageSlot("runs"), useSidebarPageSlot("files")]);
+  act(() => setSidebarPageSlot("runs", "Filters"));
+  expect(result.current).toEqual(["Filters", null]);
+  act(() => setSidebarPageSlot("runs"));
+  expect(result.current).toEqual([null, null]);
+});
+
 function PageSlot(): ReactElement {
   const label = `${usePortaledHeaderActive() ? "portaled" : "in place"}${usePageHeaderShowsTitle("runs") ? ", titled" : ""}`;
   return <View ref={setSurfaceHeaderSlot} testID="slot" aria-label={label} />;
@@ -129,4 +164,18 @@ test("the sidebar shares the rounded heights of its bottom blocks, which notific
   await screen.findByText("93/48");
   rerender(<SharedSidebarFrame contextVisible v2={{}} notificationsView={<View />} />);
   expect(screen.queryByTestId("shared-sidebar-v2-fixed")).toBeNull();
+});
+
+test("a fixed alignment fills in the segments that it was not given", () => {
+  const { result } = renderHook(useMeasuredSegments, {
+    wrapper: (props) => <FixedAlignment {...props} segments={{ fixed: 90 }} />,
+  });
+  expect(result.current).toEqual({ notices: 0, legacy: 0, fixed: 90 });
+});
+
+test.each([
+  [3, 208],
+  [0, 91],
+])("below %i section rows the list starts at %i", (sectionRowCount, top) => {
+  expect(shellTopOffsets({ headerHeight: 51, sectionRowCount }).list).toBe(top);
 });
