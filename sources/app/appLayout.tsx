@@ -8,14 +8,17 @@ import { router } from "@zanvo/zoda/platform/router";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { ZODA_SHELL_DESKTOP_BREAKPOINT } from "@zanvo/zoda/shell/shellLayout";
 import { EmptyState } from "@zanvo/zoda/ui/controls/uiKit";
+import { panelFocusStyle } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
-import { type ReactElement, useEffect } from "react";
-import { StyleSheet, View } from "react-native";
+import { type ReactElement, type RefAttributes, useEffect } from "react";
+import { StyleSheet, View, type ViewProps } from "react-native";
 import { ActivityPane } from "./activity/activityPane";
 import { Toasts } from "./activity/toasts";
 import { useOpenSessionId } from "./navigation";
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
+import { useSessionRefreshOnPhone } from "./sessions/useSessionRefreshOnPhone";
+import { useFocusRecovery } from "./useFocusRecovery";
 
 const THREE_PANES_WIDTH = 1240;
 
@@ -27,23 +30,29 @@ export function AppLayout(): ReactElement {
   const isWide = width >= ZODA_SHELL_DESKTOP_BREAKPOINT;
   const activityCoversSession = showsActivity && width < THREE_PANES_WIDTH;
   useBackAndNavigation(activityCoversSession);
+  useSessionRefreshOnPhone(sessionId);
 
   const showsSession = !activityCoversSession && (isWide || sessionId !== null);
   const showsList = isWide || (!showsSession && !showsActivity);
   const sidePane = { borderColor: border };
+  const mainPane: ViewProps & RefAttributes<View> = {
+    role: "main",
+    ref: useFocusRecovery(`${sessionId} ${showsActivity}`),
+    tabIndex: -1,
+    style: [styles.main, panelFocusStyle],
+  };
   return (
     <View style={[styles.panes, { backgroundColor: background }]}>
       {showsList && (
         <View
-          role={isWide ? "navigation" : "main"}
           aria-label="Sessions"
-          style={isWide ? [styles.list, sidePane] : styles.main}
+          {...(isWide ? { role: "navigation", style: [styles.list, sidePane] } : mainPane)}
         >
           <SessionList openSessionId={sessionId} />
         </View>
       )}
       {showsSession && (
-        <View role="main" style={styles.main}>
+        <View {...mainPane}>
           {sessionId === null ? (
             <NoSession />
           ) : (
@@ -53,9 +62,10 @@ export function AppLayout(): ReactElement {
       )}
       {showsActivity && (
         <View
-          role={activityCoversSession ? "main" : "complementary"}
           aria-label="Activity"
-          style={activityCoversSession ? styles.main : [styles.activity, sidePane]}
+          {...(activityCoversSession
+            ? mainPane
+            : { role: "complementary", style: [styles.activity, sidePane] })}
         >
           <ActivityPane />
         </View>

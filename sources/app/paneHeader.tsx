@@ -38,7 +38,7 @@ export function PaneHeader({ title, subtitle, leading, children }: PaneHeaderPro
           </ControlText>
         ) : null}
       </View>
-      {children}
+      <View style={styles.actions}>{children}</View>
     </View>
   );
 }
@@ -62,5 +62,6 @@ const styles = StyleSheet.create({
   },
   section: { paddingHorizontal: SPACING.sm, paddingTop: SPACING.md, paddingBottom: SPACING.xs },
   titles: { flex: 1, minWidth: 0, paddingHorizontal: SPACING.sm },
+  actions: { flexDirection: "row", alignItems: "center", gap: SPACING.xs },
   title: { fontWeight: "600" },
 });

@@ -76,8 +76,12 @@ export const button = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: true });
 
 /** From the first screen to the open account. */
-export async function createAccount(page: Page, name = "Ada"): Promise<void> {
-  await button(page, "Get started").click();
+export async function createAccount(
+  page: Page,
+  name = "Ada",
+  firstButton = "Get started",
+): Promise<void> {
+  await button(page, firstButton).click();
   await page.getByTestId("authv3-account-name-input").fill(name);
   await button(page, "Create account").click();
   await page.getByTestId("authv3-recovery-confirm").click();

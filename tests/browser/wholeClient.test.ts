@@ -50,7 +50,7 @@ async function startSession(): Promise<void> {
   const before = page.url();
   await button(page, "New session in Sample project").click();
   await page.waitForURL((url) => url.href !== before);
-  await page.getByText("No messages yet").waitFor();
+  await shows("No messages yet", page.getByRole("main"));
 }
 
 async function send(text: string): Promise<void> {
@@ -116,7 +116,7 @@ test("a session that is not on screen asks for approval by a toast, which answer
   elsewhere.resolve(null);
 
   const toast = page.getByRole("status").filter({ hasText: "Approval needed" });
-  await toast.waitFor();
+  await shows("Change the greeting · Run git status", toast);
   await shows("Needs you", page.getByRole("navigation"));
   await button(page, "Activity, 1 unread").waitFor();
   await page.getByRole("button", { name: /^Change the greeting/ }).click();
@@ -147,6 +147,56 @@ test("the place and an unsent draft survive a reload, the back button and a fail
 
   await page.goto(`${site.pageUrl}/sessions/sess_unknown`);
   await page.getByText("This session is not available").waitFor();
+});
+
+test("a session whose list failed to load says so, and opens at the next try", async () => {
+  await openClient({ width: 390, height: 844 });
+  await createAccount(page);
+  await startSession();
+  await send("echo still here");
+  await shows(/^still here$/);
+  await page.route("**/v1/sessions", (route) => route.abort());
+  await page.reload();
+  await page.getByText("This session could not be loaded").waitFor();
+  await page.unrouteAll();
+  // The host also retries by itself when its connection comes up, which removes the button.
+  await expect
+    .poll(
+      async () => {
+        await button(page, "Try again").evaluateAll((buttons: HTMLElement[]) =>
+          buttons[0]?.click(),
+        );
+        return transcript()
+          .getByText(/^still here$/)
+          .count();
+      },
+      { timeout: 30_000 },
+    )
+    .toBe(1);
+});
+
+test("another account opens at its own list, not at the first account's session", async () => {
+  await openClient();
+  await createAccount(page);
+  await startSession();
+  await button(page, "Account menu").click();
+  await button(page, "Add Zanvo account").click();
+  await createAccount(page, "Grace", "Create a new account");
+  await page.getByText("No session is open").waitFor();
+});
+
+test("on a narrow window the keyboard focus moves to the pane that replaces another", async () => {
+  await openClient({ width: 390, height: 844 });
+  await createAccount(page);
+  await startSession();
+  for (const [name, pane] of [
+    ["Back to sessions", "Sessions"],
+    ["Activity", "Activity"],
+    ["Close activity", "Sessions"],
+  ] as const) {
+    await button(page, name).press("Enter");
+    await page.getByRole("main", { name: pane }).and(page.locator(":focus")).waitFor();
+  }
 });
 
 test("a lost hub connection is announced until it is back", async () => {

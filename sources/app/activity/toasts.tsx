@@ -6,6 +6,7 @@ import {
   markNotificationRead,
   useNotificationCenterSnapshot,
 } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
+import { useNotificationTargetTitle } from "@zanvo/zoda/notifications/screens/targetTitle";
 import { router } from "@zanvo/zoda/platform/router";
 import { pointerEventStyles } from "@zanvo/zoda/ui/controls/styles/pointerEventStyles";
 import { Toast } from "@zanvo/zoda/ui/controls/uiKit";
@@ -44,6 +45,7 @@ function NotificationToast({
   }, [id, duration]);
 
   const path = canonicalAppPathFromDeepLink(deepLink);
+  const subject = useNotificationTargetTitle(path, {});
   function open(target: string): void {
     markNotificationRead(id, { remember: true });
     dismissInAppNotification(id);
@@ -54,7 +56,7 @@ function NotificationToast({
     <Toast
       layout="card"
       title={title}
-      detail={body}
+      detail={[subject, body].filter(Boolean).join(" · ")}
       tone={TONES[kind]}
       actionLabel="Open"
       onAction={path === null ? undefined : () => open(path)}

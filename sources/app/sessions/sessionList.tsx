@@ -68,13 +68,13 @@ function ListHead(): ReactElement {
       {machines.map((machine) => (
         <MachineRow key={machine.id} machine={machine} />
       ))}
-      {machines.length === 0 && <EmptyLine>No machine is connected to this account.</EmptyLine>}
+      {machines.length === 0 && <EmptySection text="No machine is connected to this account." />}
       <PaneSection title="Workspaces" />
       {workspaces.map((workspace) => (
         <WorkspaceRow key={workspace.id} workspace={workspace} />
       ))}
       {workspaces.length === 0 && (
-        <EmptyLine>No workspace yet. Add one on your computer.</EmptyLine>
+        <EmptySection text="No workspace yet. Add one on your computer." />
       )}
       <PaneSection title="Sessions" />
       {status === "error" && (
@@ -98,10 +98,20 @@ function ListHead(): ReactElement {
 function NoSessions(): ReactElement | null {
   const { status } = useResourceLoadState("sessions");
   if (status === "error") return null;
-  return status === "ready" ? (
-    <EmptyLine>No sessions yet.</EmptyLine>
-  ) : (
-    <LoadingState label="Loading sessions…" />
+  if (status === "ready" || status === "refreshing")
+    return <EmptySection text="No sessions yet." />;
+  return (
+    <View style={styles.inset}>
+      <LoadingState label="Loading sessions…" />
+    </View>
+  );
+}
+
+function EmptySection({ text }: { readonly text: string }): ReactElement {
+  return (
+    <View style={styles.inset}>
+      <EmptyLine>{text}</EmptyLine>
+    </View>
   );
 }
 
@@ -117,4 +127,5 @@ function useMinuteClock(): number {
 
 const styles = StyleSheet.create({
   list: { paddingHorizontal: SPACING.sm, paddingBottom: SPACING.sm },
+  inset: { paddingHorizontal: SPACING.sm },
 });

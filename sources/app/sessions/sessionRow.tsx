@@ -1,10 +1,10 @@
 import { formatCompactAge, sessionPreviewText } from "@zanvo/zoda/projection/turns/sessionRowText";
 import type { Session } from "@zanvo/zoda/records/session";
 import { deriveSessionActivityStatus } from "@zanvo/zoda/sessionMarks/sessionActivity";
-import { sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { Badge, ListRow } from "@zanvo/zoda/ui/controls/uiKit";
 import { memo } from "react";
 import { openSession } from "../navigation";
+import { sessionName } from "./sessionName";
 
 export interface SessionRowProps {
   readonly session: Session;
@@ -13,7 +13,7 @@ export interface SessionRowProps {
 }
 
 export const SessionRow = memo(function SessionRow({ session, isOpen, now }: SessionRowProps) {
-  const title = sessionTitle(session);
+  const title = sessionName(session);
   const preview = sessionPreviewText(session);
   const age = formatCompactAge(session.lastMessageAt ?? session.updatedAt, now);
   const isWaiting = deriveSessionActivityStatus(session) === "awaiting";

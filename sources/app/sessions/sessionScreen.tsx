@@ -2,9 +2,9 @@
 
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession, useWorkspace, useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
 import { markSessionRead, sessionActivityMarker } from "@zanvo/zoda/sessionMarks/readMarkers";
-import { sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { EmptyState, IconButton, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactElement, useEffect, useId } from "react";
 import { StyleSheet, View } from "react-native";
@@ -15,6 +15,7 @@ import { openSession, openSessionList } from "../navigation";
 import { PaneHeader } from "../paneHeader";
 import { ScreenBoundary } from "../screenBoundary";
 import { SessionTranscript } from "../transcript/sessionTranscript";
+import { sessionName } from "./sessionName";
 
 export interface SessionScreenProps {
   readonly sessionId: string;
@@ -25,12 +26,17 @@ export interface SessionScreenProps {
 export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): ReactElement {
   const session = useSession(sessionId);
   const workspace = useWorkspace(session?.workspaceId);
-  useReportedVisible(sessionId);
+  // The host loads no transcript before it has the session list, which holds the sessions' keys.
+  const isHeldUp = useZanvoZodaStorage(
+    ({ resourceStates, sessionMessages }) =>
+      resourceStates.sessions.status === "error" && !sessionMessages.get(sessionId)?.isLoaded,
+  );
+  useReportedVisible(isHeldUp ? null : sessionId);
   useMarkedRead(sessionId, session && sessionActivityMarker(session));
   return (
     <>
       <PaneHeader
-        title={session ? sessionTitle(session) : "Session"}
+        title={session ? sessionName(session) : "Session"}
         subtitle={workspace?.title}
         leading={
           isOnlyPane && (
@@ -44,7 +50,9 @@ export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): Re
       >
         {isOnlyPane && <ActivityButton />}
       </PaneHeader>
-      {session ? (
+      {isHeldUp ? (
+        <ListFailure />
+      ) : session ? (
         <ComposerHosts ownerKey={sessionId}>
           <ScreenBoundary>
             <SessionTranscript sessionId={sessionId} onForked={openSession} />
@@ -59,10 +67,11 @@ export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): Re
 }
 
 /** The host loads a visible session's transcript and keeps it up to date. */
-function useReportedVisible(sessionId: string): void {
+function useReportedVisible(sessionId: string | null): void {
   const { sessions } = useZanvoZodaHost();
   const viewId = useId();
   useEffect(() => {
+    if (sessionId === null) return;
     sessions?.onSessionVisible?.(sessionId, viewId);
     return () => sessions?.onSessionHidden?.(sessionId, viewId);
   }, [sessions, sessionId, viewId]);
@@ -78,6 +87,21 @@ function useMarkedRead(sessionId: string, marker: number | null): void {
     markIfActive(isAppActive());
     return onAppActiveChange(markIfActive);
   }, [sessionId, marker]);
+}
+
+function ListFailure(): ReactElement {
+  const { sessions } = useZanvoZodaHost();
+  return (
+    <View style={styles.centered}>
+      <EmptyState
+        icon="triangle-alert"
+        title="This session could not be loaded"
+        detail="Check your connection, then try again."
+        actionLabel="Try again"
+        onAction={() => quietly(() => sessions?.refreshSessions?.())}
+      />
+    </View>
+  );
 }
 
 /** A session that the store lacks may be new, or may not exist at all: only the server can say. */
@@ -103,4 +127,6 @@ function MissingSession({ sessionId }: { readonly sessionId: string }): ReactEle
   );
 }
 
-const styles = StyleSheet.create({ centered: { flex: 1, justifyContent: "center" } });
+const styles = StyleSheet.create({
+  centered: { flex: 1, alignItems: "center", justifyContent: "center" },
+});

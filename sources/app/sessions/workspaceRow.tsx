@@ -1,6 +1,8 @@
 import type { Workspace } from "@zanvo/zoda/records/workspace";
 import { Button, ListRow, Notice } from "@zanvo/zoda/ui/controls/uiKit";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
+import { StyleSheet } from "react-native";
 import { useStartSession } from "./useStartSession";
 
 /** A workspace, and the button that starts a session in it. */
@@ -20,11 +22,16 @@ export function WorkspaceRow({ workspace }: { readonly workspace: Workspace }): 
             size="sm"
             accessibilityLabel={`New session in ${workspace.title}`}
             loading={isStarting}
+            style={styles.button}
             onPress={start}
           />
         }
       />
-      {failure !== null && <Notice live tone="danger" title={failure} />}
+      {failure !== null && (
+        <Notice live tone="danger" title="The session could not be opened." detail={failure} />
+      )}
     </>
   );
 }
+
+const styles = StyleSheet.create({ button: { marginRight: SPACING.sm } });

@@ -108,7 +108,7 @@ function loadProblem(status: SessionMessagesLoadState["status"] | undefined): st
 
 const styles = StyleSheet.create({
   fill: { flex: 1, minHeight: 0 },
-  placeholder: { flex: 1, justifyContent: "center", padding: SPACING.xl },
+  placeholder: { flex: 1, alignItems: "center", justifyContent: "center", padding: SPACING.xl },
   notice: {
     width: "100%",
     maxWidth: TRANSCRIPT_MAX_WIDTH,
