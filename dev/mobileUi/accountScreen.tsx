@@ -5,6 +5,7 @@ import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
 import { SignedInApp } from "@zanvo/zoda/app/signedInApp";
 import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { Button } from "@zanvo/zoda/ui/controls/uiKit";
 import { StandardModal } from "@zanvo/zoda/ui/overlays/standardModal";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useEffect, useState } from "react";
@@ -56,7 +57,7 @@ function ConnectedAccount({
     return () => lifetime.abort();
   }, [profile, onClose, onFailure]);
 
-  if (!account) return <WorkingSurface label="Connecting to your computer…" />;
+  if (!account) return <Connecting onCancel={onClose} />;
   return (
     <>
       <SignedInApp host={account.host} authorizedFetch={account.authorizedFetch} />
@@ -72,6 +73,19 @@ function ConnectedAccount({
   );
 }
 
+/** With the computer off, the handshake takes about a minute to give up. */
+function Connecting({ onCancel }: { readonly onCancel: () => void }): ReactElement {
+  return (
+    <>
+      <WorkingSurface label="Connecting to your computer…" />
+      <View style={styles.cancel}>
+        <Button label="Back to accounts" variant="ghost" onPress={onCancel} />
+      </View>
+    </>
+  );
+}
+
 const styles = StyleSheet.create({
   failure: { flex: 1, justifyContent: "center", padding: SPACING.xl },
+  cancel: { position: "absolute", bottom: SPACING.xl, alignSelf: "center" },
 });

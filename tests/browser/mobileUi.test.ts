@@ -49,6 +49,7 @@ test("a paired phone runs a session, and has it again after a restart", async ()
   await skipTimeUntil("Allow for this session");
   await press(phone, "Allow");
   await skipTimeUntil("The greeting is now a little");
+  await phone.getByRole("heading", { name: "Cheer up the greeting" }).waitFor();
 
   await phone.reload();
   await press(phone, /^Cheer up the greeting/);
@@ -61,6 +62,8 @@ test("an account whose computer is off says so, and opens at the next try", asyn
   await platform.computer.setOn(false);
   await phone.getByText(/^Last used/).tap();
   await phone.getByText("Connecting to your computer…").waitFor();
+  await press(phone, "Back to accounts");
+  await phone.getByText(/^Last used/).tap();
   const failure = phone.getByText("Could not open this account");
   while (!(await failure.isVisible())) await phone.clock.fastForward(1000);
 
