@@ -2,7 +2,10 @@ import { defineConfig } from "vitest/config";
 import { bundlerDefines, inlinedPackages, viteResolve } from "../tools/viteResolve.mjs";
 
 /** The phone's bundles have the local platform's port built in, so their test files take turns. */
-const FIXED_PORT = ["tests/phone/**/*.test.ts", "tests/browser/{startup,mobileUi}.test.ts"];
+const FIXED_PORT = [
+  "tests/phone/**/*.test.ts",
+  "tests/browser/{startup,mobileUi,npmStart}.test.ts",
+];
 
 /** These tests run in Node next to the local platform, and drive the built client. */
 export default defineConfig({

@@ -21,16 +21,19 @@ export async function buildWebClient(outputFolder, settings, { development = fal
  * Serves the client from its sources; an open page follows every change.
  * @param {number} port
  * @param {Record<string, string | undefined>} settings
- * @param {string} workerOrigin serves the session worker, which the page must get from its own origin
+ * @param {string} platformOrigin serves what the page must get from its own origin, such as the session worker
  */
-export async function serveWebClient(port, settings, workerOrigin) {
+export async function serveWebClient(port, settings, platformOrigin) {
   const server = await createServer(
     mergeConfig(clientConfig(settings, true), {
       server: {
         host: "127.0.0.1",
         port,
         strictPort: true,
-        proxy: { "/auth-v3-session-worker-v2.js": workerOrigin },
+        proxy: {
+          "/auth-v3-session-worker-v2.js": platformOrigin,
+          "/surroundings/browser": platformOrigin,
+        },
       },
     }),
   );

@@ -48,6 +48,7 @@ function createSlowness(pace: Pace): Service {
  * A page that shows the phone next to controls for the computer's side and for injecting failures.
  */
 function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPageOptions): Service {
+  const runId = crypto.randomUUID();
   let offer: PairingOffer | null = null;
 
   const actions: Record<string, (value: string) => unknown> = {
@@ -87,6 +88,7 @@ function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPage
           headers: { "content-type": "text/html; charset=utf-8" },
         });
       }
+      if (pathname === "/surroundings/browser") return enterBrowserClient(request, runId);
       if (pathname === "/surroundings/pairing") {
         const verificationCode = await offer?.verificationCode().catch(() => null);
         return Response.json({ code: offer?.code, link: offer?.link, verificationCode });
@@ -99,22 +101,35 @@ function createStartPage(platform: LocalPlatform, pace: Pace, options: StartPage
   };
 }
 
+/**
+ * The browser client's server forwards this request, so the response speaks for the client's origin.
+ * Profiles of an earlier run belong to accounts that no longer exist and could never be unlocked.
+ */
+function enterBrowserClient(request: Request, runId: string): Response {
+  const cookie = `zanvo-local-run=${runId}`;
+  const headers = new Headers({ location: "/", "set-cookie": `${cookie}; Max-Age=31536000` });
+  if (!request.headers.get("cookie")?.includes(cookie)) headers.set("clear-site-data", '"storage"');
+  return new Response(null, { status: 302, headers });
+}
+
 function page(client: string, { browserAddress, controlsAddress }: StartPageOptions): string {
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zanvo on the local platform</title>
 <link rel="icon" href="data:,">
 <style>
   body { margin: 32px; background: #17181c; color: #e8e8ea; font: 15px/1.5 sans-serif }
-  main { display: flex; flex-wrap: wrap; gap: 40px; align-items: flex-start }
+  main { display: flex; flex-wrap: wrap; gap: 40px; align-items: flex-start; margin-top: 16px }
   #device { position: relative; width: 390px; height: 844px; border: 1px solid #55565c; border-radius: 14px; overflow: hidden }
   #device p { margin: 0; padding: 380px 40px; text-align: center }
   iframe { position: absolute; inset: 0; width: 100%; height: 100%; border: 0 }
   section { max-width: 420px; margin-bottom: 28px }
   h1 { margin: 0; font-size: 22px }
-  h1 + p { margin: 4px 0 20px; color: #b6b7bd }
+  body > p { margin: 4px 0; color: #b6b7bd }
   h2 { margin: 0 0 8px; font-size: 17px }
+  body > h2 { margin: 24px 0 4px }
   button, select { font: inherit; padding: 6px 12px; margin: 4px 8px 4px 0 }
   label { display: block; margin: 6px 0 }
   output { display: block; font: 600 22px/1.5 monospace; letter-spacing: 2px }
@@ -122,11 +137,10 @@ function page(client: string, { browserAddress, controlsAddress }: StartPageOpti
 </style>
 <h1>Zanvo on the local platform</h1>
 <p>The servers and the computer are stand-ins, and the agent is scripted: it calls no model. Everything is forgotten when <code>npm start</code> ends.</p>
-<section>
-  <h2>In the browser</h2>
-  <a href="${browserAddress}">Open the browser client</a> and create an account, or see <a href="${controlsAddress}">all controls on one page</a>.
-  <label><input type="checkbox" data-set="sharedVaultIsOffered"> The server keeps the profiles of all browsers (reload the client after a change)</label>
-</section>
+<p>Send the agent any message to see a command, a diff and a response. It also knows <code>wait</code>, <code>fail</code>, <code>ask me</code> and <code>echo</code> with a text.</p>
+<h2>In the browser</h2>
+<p><a href="${browserAddress}/surroundings/browser" target="_blank">Open the browser client</a> and create an account, or see <a href="${controlsAddress}" target="_blank">all controls on one page</a>.</p>
+<label><input type="checkbox" data-set="sharedVaultIsOffered"> The server keeps the profiles of all browsers (reload the client after a change)</label>
 <h2>On a phone</h2>
 <p>The app as it is installed, and what is around it. Press “Connect a device” first. Once paired, the phone polls its computer, so a response can take ten seconds to show.</p>
 <main>
@@ -182,7 +196,8 @@ const post = (action, value = "") =>
 
 let pairing = {};
 async function showPairing() {
-  pairing = await (await fetch("/surroundings/pairing")).json();
+  // The request fails once the platform has stopped, which also ends its pairing.
+  pairing = await fetch("/surroundings/pairing").then((response) => response.json(), () => ({}));
   element("code").textContent = pairing.code;
   element("verification").textContent = pairing.verificationCode;
   element("offered").hidden = !pairing.code || Boolean(pairing.verificationCode);
