@@ -59,7 +59,7 @@ function FullRow({
         </View>
         <RowTitles row={row} />
         <View style={[styles.line, styles.trailing]}>
-          <View style={styles.meta}>
+          <View style={[styles.meta, canHover && revealed && styles.covered]}>
             <RowAge row={row} />
             {text.status && <StatusIndicator {...text.status} numberOfLines={1} />}
           </View>
@@ -200,6 +200,8 @@ const styles = StyleSheet.create({
   filling: { flex: 1 },
   unreadDot: { width: 6, height: 6, borderRadius: RADIUS.pill },
   meta: { alignItems: "flex-end", gap: SPACING.xxs, flexShrink: 1 },
+  // The floating controls would leave only fragments of the age and the status readable.
+  covered: { opacity: 0 },
   wrapping: { flexWrap: "wrap" },
   trailing: { marginLeft: "auto", maxWidth: "100%" },
   controls: { flexDirection: "row", alignItems: "center" },
