@@ -63,6 +63,7 @@ export function AuthV3ConnectStep({
           maxLength={10}
           value={zoda}
           onChangeText={onZoda}
+          onSubmitEditing={onConnect}
         />
         <Button
           label={connecting ? "Connecting…" : "Connect"}
