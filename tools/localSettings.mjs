@@ -5,7 +5,8 @@ export function localSettings(platform = `127.0.0.1:${LOCAL_PLATFORM_PORT}`) {
   return {
     EXPO_PUBLIC_ZANVO_RUN_AS_PHONE: "1",
     EXPO_PUBLIC_ZANVO_SIGNALING_ENDPOINT: `ws://${platform}/connect`,
-    EXPO_PUBLIC_ZANVO_STUN_SERVERS: "none",
+    // Nothing answers there: it only keeps the fallback from asking a public server.
+    EXPO_PUBLIC_ZANVO_STUN_SERVERS: `stun:${platform}`,
     EXPO_PUBLIC_ZANVO_PAIRING_RELAY_URL: `http://${platform}`,
     EXPO_PUBLIC_ZANVO_OPENROUTER_ORIGIN: `http://${platform}`,
     EXPO_PUBLIC_ZANVO_PACKAGES_ORIGIN: `http://${platform}`,
