@@ -7,8 +7,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vi
 import { createOpenRouterStandIn } from "../../dev/platform/providers/openRouter";
 import { launchChromium } from "./chromium";
 import { chooseFromMenu } from "./gate/gateScreens";
-import { type GateSite, startGateSite } from "./gate/gateSite";
 import { createAccount, openBrowser } from "./webClient";
+import { startWebSite, type WebSite } from "./webSite";
 
 declare global {
   /** The host of the open account and its sign-in service, inside the page. */
@@ -20,14 +20,14 @@ const PATIENT = { timeout: 20_000 };
 
 const openRouter = createOpenRouterStandIn();
 let browser: Browser;
-let site: GateSite;
+let site: WebSite;
 let page: Page;
 let failures: string[];
 /** Everything that the page has received over its WebSockets. */
 let socketText: string;
 
 beforeAll(async () => {
-  [browser, site] = await Promise.all([launchChromium(), startGateSite()]);
+  [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
   site.services.unshift(openRouter);
 }, 180_000);
 

@@ -4,8 +4,8 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Service } from "../../dev/platform/serve";
 import { launchChromium } from "./chromium";
-import { type GateSite, startGateSite } from "./gate/gateSite";
 import { button, createAccount, openBrowser } from "./webClient";
+import { startWebSite, type WebSite } from "./webSite";
 
 const HOST_CODE = "one-time-code";
 const PROOF = "p".repeat(43);
@@ -16,10 +16,10 @@ const SNAPSHOTS = [
 ];
 
 let browser: Browser;
-let site: GateSite;
+let site: WebSite;
 
 beforeAll(async () => {
-  [browser, site] = await Promise.all([launchChromium(), startGateSite()]);
+  [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
 }, 180_000);
 
 afterAll(async () => {

@@ -1,51 +1,5 @@
-/** The built browser client beside the local platform, and the steps that most of its tests share. */
-import { resolve } from "node:path";
+/** The steps that most tests of the browser client share. */
 import type { Browser, BrowserContextOptions, Page } from "playwright-core";
-import { createDeviceVault } from "../../dev/platform/browser/deviceVault";
-import { sessionWorkerScript } from "../../dev/platform/browser/sessionWorkerScript";
-import { webClientPages } from "../../dev/platform/browser/webClientPages";
-import { type LocalPlatform, startLocalPlatform } from "../../dev/platform/main";
-import { type Service, serve } from "../../dev/platform/serve";
-import { LOCAL_PLATFORM_PORT } from "../../tools/localSettings.mjs";
-
-export interface WebClient {
-  /** At "localhost", because passkeys do not work at an IP address. */
-  readonly address: string;
-  readonly platform: LocalPlatform;
-  readonly deviceVault: ReturnType<typeof createDeviceVault>;
-  close(): Promise<void>;
-}
-
-export interface WebClientOptions {
-  readonly agentPaceMs?: number;
-  /** These get each request to the platform first. */
-  readonly services?: readonly Service[];
-  /** A build for the local platform's fixed port. */
-  readonly build?: string;
-}
-
-export async function startWebClient(options: WebClientOptions = {}): Promise<WebClient> {
-  const {
-    agentPaceMs = 0,
-    services = [],
-    build = process.env.ZANVO_WEB_BUILD ?? "build/web-local",
-  } = options;
-  const deviceVault = createDeviceVault({ offered: false });
-  const platform = await startLocalPlatform({
-    port: LOCAL_PLATFORM_PORT,
-    agentPaceMs,
-    pages: () => [...services, deviceVault],
-  });
-  const pages = await serve([sessionWorkerScript(), webClientPages(resolve(build))]);
-  return {
-    address: pages.origin.replace("127.0.0.1", "localhost"),
-    platform,
-    deviceVault,
-    async close() {
-      await Promise.all([pages.close(), platform.close()]);
-    },
-  };
-}
 
 /** A window with storage of its own. Uncaught errors and React's warnings end up in `failures`. */
 export async function openBrowser(

@@ -5,11 +5,11 @@ import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Service } from "../../dev/platform/serve";
 import { seriousViolations } from "./accessibility";
 import { launchChromium } from "./chromium";
-import { type GateSite, startGateSite } from "./gate/gateSite";
 import { button, createAccount, openBrowser } from "./webClient";
+import { startWebSite, type WebSite } from "./webSite";
 
 let browser: Browser;
-let site: GateSite;
+let site: WebSite;
 let page: Page;
 let failures: string[];
 
@@ -21,7 +21,7 @@ const sendFaults: Service = {
 };
 
 beforeAll(async () => {
-  [browser, site] = await Promise.all([launchChromium(), startGateSite()]);
+  [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
   site.services.unshift(sendFaults);
 }, 180_000);
 

@@ -1,10 +1,14 @@
 /** How much the browser loads before the gate, and how the opening of an account grows with its sessions. */
 import { readdirSync, readFileSync, statSync } from "node:fs";
+import { resolve } from "node:path";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import type { Browser } from "playwright-core";
+import { webClientPages } from "../../dev/platform/browser/webClientPages";
+import { startLocalPlatform } from "../../dev/platform/main";
 import { launchChromium } from "../../tests/browser/chromium";
-import { createAccount, openBrowser, startWebClient } from "../../tests/browser/webClient";
+import { createAccount, openBrowser } from "../../tests/browser/webClient";
 import { buildBundles } from "../build.mjs";
+import { LOCAL_PLATFORM_PORT } from "../localSettings.mjs";
 
 const BUILD = "build/web-local";
 const ROUNDS = 5;
@@ -15,10 +19,14 @@ declare global {
 
 export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
   await buildBundles("web-local");
-  const [browser, client] = await Promise.all([launchChromium(), startWebClient({ build: BUILD })]);
+  const pages = () => [webClientPages(resolve(BUILD))];
+  const [browser, platform] = await Promise.all([
+    launchChromium(),
+    startLocalPlatform({ port: LOCAL_PLATFORM_PORT, agentPaceMs: 0, pages }),
+  ]);
   try {
-    const few = await openingTime(browser, client.address, 5);
-    const many = await openingTime(browser, client.address, 500);
+    const few = await openingTime(browser, platform.origin, 5);
+    const many = await openingTime(browser, platform.origin, 500);
     const opening = {
       name: "browser, unlock to a readable transcript, 500 sessions against 5",
       ratio: many / few,
@@ -26,7 +34,7 @@ export async function run(): Promise<{ name: string; ratio: number; detail: stri
     };
     return [opening, weighScripts()];
   } finally {
-    await Promise.all([browser.close(), client.close()]);
+    await Promise.all([browser.close(), platform.close()]);
   }
 }
 

@@ -60,14 +60,12 @@ async function renderReader<Result>(
 
 beforeEach(() => {
   setControlRealtimeConnected(true);
-  readSnapshot
-    .mockReset()
-    .mockImplementation(async (projectId) =>
-      progressSnapshot({
-        projectId,
-        workItems: [workItem(`${projectId}-task`), workItem("old", { archived: true })],
-      }),
-    );
+  readSnapshot.mockReset().mockImplementation(async (projectId) =>
+    progressSnapshot({
+      projectId,
+      workItems: [workItem(`${projectId}-task`), workItem("old", { archived: true })],
+    }),
+  );
   readExecution.mockReset().mockResolvedValue(overviewAt("2025-05-01T10:00:00Z"));
 });
 

@@ -4,6 +4,7 @@ import { createComputerAccount, offerDevicePairing } from "../../../dev/platform
 import type { Service } from "../../../dev/platform/serve";
 import { launchChromium } from "../chromium";
 import { button, openBrowser as openWindow } from "../webClient";
+import { startWebSite, type WebSite, WORKER_FAULTS_CHANNEL } from "../webSite";
 import { installAccountProbes } from "./accountProbes";
 import {
   addAuthenticator,
@@ -18,7 +19,6 @@ import {
   press,
   sees,
 } from "./gateScreens";
-import { type GateSite, startGateSite, WORKER_FAULTS_CHANNEL } from "./gateSite";
 
 const PIN = { pin: "407193" };
 const PATIENT = { timeout: 20_000 };
@@ -26,12 +26,12 @@ const PATIENT = { timeout: 20_000 };
 const DEDICATED_WORKERS = { userAgent: "Mozilla/5.0 (X11; Linux x86_64) Electron/30" };
 
 let browser: Browser;
-let site: GateSite;
+let site: WebSite;
 /** Uncaught errors and React's warnings, one list for each browser. */
 const failures: string[][] = [];
 
 beforeAll(async () => {
-  [browser, site] = await Promise.all([launchChromium(), startGateSite()]);
+  [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
 }, 180_000);
 
 afterEach(async () => {

@@ -1,17 +1,17 @@
 /** Builds and serves the browser client, with an account server that can go away while the page stays. */
 import { rm } from "node:fs/promises";
-import { createAccountServer } from "../../../dev/platform/accountServer";
-import { createDeviceVault } from "../../../dev/platform/browser/deviceVault";
-import { readSessionWorkerScript } from "../../../dev/platform/browser/sessionWorkerScript";
-import { webClientPages } from "../../../dev/platform/browser/webClientPages";
-import { createCodePlatform } from "../../../dev/platform/codePlatform";
-import { createControlHub } from "../../../dev/platform/controlHub";
-import { createDevicePairings } from "../../../dev/platform/devicePairings";
-import { createPairingRelay } from "../../../dev/platform/pairingRelay";
-import { type Service, serve } from "../../../dev/platform/serve";
-import { localBrowserSettings } from "../../../tools/localSettings.mjs";
-import { projectPath } from "../../../tools/vitePage.mjs";
-import { buildWebClient } from "../../../tools/webClient.mjs";
+import { createAccountServer } from "../../dev/platform/accountServer";
+import { createDeviceVault } from "../../dev/platform/browser/deviceVault";
+import { readSessionWorkerScript } from "../../dev/platform/browser/sessionWorkerScript";
+import { webClientPages } from "../../dev/platform/browser/webClientPages";
+import { createCodePlatform } from "../../dev/platform/codePlatform";
+import { createControlHub } from "../../dev/platform/controlHub";
+import { createDevicePairings } from "../../dev/platform/devicePairings";
+import { createPairingRelay } from "../../dev/platform/pairingRelay";
+import { type Service, serve } from "../../dev/platform/serve";
+import { localBrowserSettings } from "../../tools/localSettings.mjs";
+import { projectPath } from "../../tools/vitePage.mjs";
+import { buildWebClient } from "../../tools/webClient.mjs";
 
 export const WORKER_FAULTS_CHANNEL = "worker-faults";
 
@@ -33,9 +33,9 @@ const breakableWorker: Service = {
       : null,
 };
 
-export type GateSite = Awaited<ReturnType<typeof startGateSite>>;
+export type WebSite = Awaited<ReturnType<typeof startWebSite>>;
 
-export async function startGateSite() {
+export async function startWebSite() {
   const hub = createControlHub();
   const code = createCodePlatform({
     hub,
@@ -56,7 +56,7 @@ export async function startGateSite() {
   const serverUrl = server.origin;
 
   const { host, port } = new URL(serverUrl);
-  const build = `build/web-gate-${port}`;
+  const build = `build/web-test-${port}`;
   await buildWebClient(build, localBrowserSettings(host), { development: true });
   const pages = await serve([breakableWorker, webClientPages(projectPath(build))]);
 
