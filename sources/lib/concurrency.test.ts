@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createKeyedQueue, createSerialQueue, createSharedOperations } from "./concurrency";
 
 test("callers with the same key share a run; once it ends or is forgotten, a new one starts", async () => {
@@ -34,8 +34,10 @@ test("a failed shared run rejects for every caller and is not cached", async () 
 test("a serial queue keeps order and continues after a failure", async () => {
   const enqueue = createSerialQueue();
   const order: number[] = [];
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const slow = enqueue(async () => {
-    await new Promise((resolve) => setTimeout(resolve, 5));
+    await new Promise((resolve) => setTimeout(resolve, 1000));
     order.push(1);
   });
   const failing = enqueue(() => {
@@ -43,7 +45,7 @@ test("a serial queue keeps order and continues after a failure", async () => {
     throw new Error("second");
   });
   const last = enqueue(() => order.push(3));
-  await expect(failing).rejects.toThrow("second");
+  await Promise.all([expect(failing).rejects.toThrow("second"), vi.runAllTimersAsync()]);
   await Promise.all([slow, last]);
   expect(order).toEqual([1, 2, 3]);
 });

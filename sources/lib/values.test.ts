@@ -12,7 +12,7 @@ import {
 } from "./bytes";
 import { isBoundedText, lookUp, textOf } from "./records";
 import { formatDate, parseIsoTime, toIsoTime } from "./time";
-import { pathSegment, verbatimPathSegment } from "./urlPath";
+import { pathSegment, verbatimPathSegment, withoutTrailingSlashes } from "./urlPath";
 
 test("base64 matches the platform's encoding at every length", () => {
   for (let length = 0; length < 12; length += 1) {
@@ -92,4 +92,11 @@ test.each([
 test("a time outside the range of Date is not formatted", () => {
   expect(toIsoTime(Number.NaN)).toBeNull();
   expect(formatDate(9e15, { year: "numeric" }, "unknown")).toBe("unknown");
+});
+
+test("trailing slashes are trimmed, however many slashes stand before them", () => {
+  expect(withoutTrailingSlashes("///")).toBe("");
+  // A backtracking pattern such as /\/+$/ would run into the test's time limit here.
+  const address = `https://a${"/".repeat(300_000)}b`;
+  expect(withoutTrailingSlashes(`${address}//`)).toHaveLength(address.length);
 });

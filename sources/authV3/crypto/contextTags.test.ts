@@ -10,7 +10,7 @@ import { expect, test } from "vitest";
 import * as tags from "./contextTags";
 
 test("the context tags are those that peers and stored records use", () => {
-  expect({ ...tags }).toMatchObject({
+  expect({ ...tags }).toEqual({
     NATIVE_ACCOUNT_CREATION_TAG: "zanvo-native-account-creation-v3",
     NATIVE_ACCOUNT_RECOVERY_TAG: "zanvo-native-account-recovery-v3",
     BROWSER_ACCOUNT_CREATION_TAG: "zanvo-browser-account-creation-v3",
