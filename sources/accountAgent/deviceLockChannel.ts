@@ -6,7 +6,7 @@ export interface DeviceLockChannel {
   close(): void;
 }
 
-/** `onLock` hears the other windows, never this one. Null without broadcast channels. */
+/** `onLock` fires for the other windows, never for this one. Null without broadcast channels. */
 export function openDeviceLockChannel(onLock: () => void): DeviceLockChannel | null {
   const channel = openBroadcastChannel("zanvo.device-lock.v1");
   if (!channel) return null;

@@ -1,4 +1,4 @@
-/** The machine's file operations. Watchers hear of the changes that these operations make. */
+/** The machine's file operations. Watchers are notified of the changes that these operations make. */
 import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 import { cp, lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";

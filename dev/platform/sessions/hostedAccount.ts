@@ -41,7 +41,7 @@ export interface MachineLink {
   toRow(): object;
   /** The server only passes the account's content key on: it is sealed for the machine. */
   receiveContentKey(sealed: string): Promise<void>;
-  /** Draws a session's data key and encrypts its first metadata. Waits for the content key. */
+  /** Generates a session's data key and encrypts its first metadata. Waits for the content key. */
   prepareSession(
     placement: SessionPlacement,
     settings: SessionSettings,
