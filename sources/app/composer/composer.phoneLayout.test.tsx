@@ -3,7 +3,7 @@ import { press, typeMessage } from "@zanvo/zoda/agentChat/composer/testing/compo
 import { faultsOnPhones } from "@zanvo/zoda/testing/phoneLayout/phoneWindow";
 import { ScrollView } from "react-native";
 import { expect, test } from "vitest";
-import { composers } from "../../../dev/controls/composers";
+import { composers } from "../../../dev/controls/chat/composers";
 import { FamilySection } from "../../../dev/controls/family";
 import { createComposerHarness } from "./testing/composerHarness";
 

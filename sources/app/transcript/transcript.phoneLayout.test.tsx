@@ -2,11 +2,11 @@ import { act, render } from "@testing-library/react";
 import { faultsOnPhones } from "@zanvo/zoda/testing/phoneLayout/phoneWindow";
 import { ScrollView } from "react-native";
 import { expect, test } from "vitest";
-import { chatParts } from "../../../dev/controls/chatParts";
-import { chatTranscripts } from "../../../dev/controls/chatTranscripts";
+import { chatParts } from "../../../dev/controls/chat/chatParts";
+import { chatTranscripts } from "../../../dev/controls/chat/chatTranscripts";
+import { permissionRequests } from "../../../dev/controls/chat/permissionRequests";
+import { toolCalls } from "../../../dev/controls/chat/toolCalls";
 import { FamilySection } from "../../../dev/controls/family";
-import { permissionRequests } from "../../../dev/controls/permissionRequests";
-import { toolCalls } from "../../../dev/controls/toolCalls";
 
 const NESTED_FOLDS = 3;
 

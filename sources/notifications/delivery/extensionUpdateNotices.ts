@@ -1,4 +1,4 @@
-/** Records which extension updates were announced, so the user hears of each once across devices. */
+/** Records which extension updates were announced, so each is shown once across devices. */
 import { activeAccountId } from "@zanvo/zoda/host/defaultHost";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { asRecord, lookUp, numberOr, parseJson, textOf } from "@zanvo/zoda/lib/records";

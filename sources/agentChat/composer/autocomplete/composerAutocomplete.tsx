@@ -115,7 +115,7 @@ export function SuggestionPopup({
   );
 }
 
-/** The focus stays in the input, so a screen reader hears of the highlight only through this. */
+/** The focus stays in the input, so only this announces the highlight to a screen reader. */
 export function SuggestionAnnouncement({
   suggestions,
   selected,
