@@ -11,8 +11,8 @@ export function sees(page: Page, text: string | RegExp): Promise<void> {
 }
 
 export function isSignedIn(page: Page, accountName: string): Promise<void> {
-  const header = button(page, "Account menu").locator("..");
-  return header.getByText(accountName, { exact: true }).waitFor();
+  const sessionList = page.getByLabel("Sessions", { exact: true });
+  return sessionList.getByText(accountName, { exact: true }).waitFor();
 }
 
 export async function chooseFromMenu(page: Page, entry: string): Promise<void> {
