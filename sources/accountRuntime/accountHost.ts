@@ -1,5 +1,4 @@
 /** Builds the code host of an open account, whichever way its requests travel. */
-import { Encryption } from "@zanvo/sync";
 import {
   type BootstrappedHost,
   bootstrapStandaloneZanvoZodaHost,
@@ -41,7 +40,9 @@ export function bootstrapAccountHost(
         bootstrapped.host.store.getSnapshot().machines,
         machineId,
       ),
-    syncCrypto: createStandaloneSyncCryptoFactory(async () => ({ Encryption })),
+    syncCrypto: createStandaloneSyncCryptoFactory(async () => ({
+      Encryption: { create: contentKey.createEncryption },
+    })),
     authoredSubmissionHandles: createStandaloneAuthoredSubmissionHandleStore(),
     deliverSessionNotification: deliverSessionNotificationEvent,
     dismissSessionNotification: dismissSessionNotificationEvent,

@@ -1,4 +1,4 @@
-import { randomBytes } from "@zanvo/zoda/platform/crypto";
+import { exchangeKeyPairFromSeed, randomBytes } from "@zanvo/zoda/platform/crypto";
 import { beforeEach, expect, test, vi } from "vitest";
 import {
   AES256Encryption,
@@ -12,6 +12,8 @@ import {
   getPublicKeyForBox,
   SessionEncryption,
 } from "./index";
+
+vi.mock("@zanvo/zoda/platform/crypto", { spy: true });
 
 let account: Encryption;
 beforeEach(async () => {
@@ -41,6 +43,19 @@ test("a data key unwraps only for its own account", async () => {
   const other = await Encryption.create(randomBytes(32));
   expect(await other.decryptEncryptionKey(encodeBase64(wrapped))).toBeNull();
   await expect(account.decryptEncryptionKey("no base64!")).rejects.toThrow();
+});
+
+test("disposing wipes the secret key, and no data key is wrapped or unwrapped afterwards", async () => {
+  const keyPair = vi.mocked(exchangeKeyPairFromSeed).mock.results.at(-1)?.value;
+  const wrapped = encodeBase64(await account.encryptEncryptionKey(randomBytes(32)));
+  await openSession();
+  const fork = account.createConversationForkEncryption();
+
+  account.dispose();
+  await expect(fork).rejects.toThrow("The account is locked.");
+  await expect(account.decryptEncryptionKey(wrapped)).rejects.toThrow("The account is locked.");
+  expect(keyPair.privateKey).toEqual(new Uint8Array(32));
+  expect(account.getSessionEncryption("session")).toBeNull();
 });
 
 test("messages are returned in order, and from the cache the second time", async () => {

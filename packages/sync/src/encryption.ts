@@ -33,8 +33,8 @@ export class Encryption {
   private readonly sessionEncryptions = new Map<string, SessionEncryption>();
   private readonly cache = new EncryptionCache();
 
-  /** A real private field: logging the object must not print the secret key. */
-  readonly #contentKeyPair: KeyPair;
+  /** A real private field: logging the object must not print the secret key. Null once disposed. */
+  #contentKeyPair: KeyPair | null;
 
   private constructor(contentKeyPair: KeyPair) {
     this.#contentKeyPair = contentKeyPair;
@@ -49,7 +49,7 @@ export class Encryption {
   }
 
   get contentPublicKey(): Uint8Array {
-    return this.#contentKeyPair.publicKey;
+    return this.liveKeyPair().publicKey;
   }
 
   async openEncryption(dataKey: Uint8Array | null | undefined): Promise<AES256Encryption> {
@@ -88,7 +88,7 @@ export class Encryption {
   async decryptEncryptionKey(wrappedKey: string): Promise<Uint8Array | null> {
     const bytes = decodeBase64(wrappedKey);
     if (bytes[0] !== WRAPPED_KEY_VERSION[0]) return null;
-    return decryptBox(bytes.subarray(1), this.#contentKeyPair.privateKey);
+    return decryptBox(bytes.subarray(1), this.liveKeyPair().privateKey);
   }
 
   async encryptEncryptionKey(dataKey: Uint8Array): Promise<Uint8Array> {
@@ -126,5 +126,21 @@ export class Encryption {
 
   generateId(): string {
     return randomUuid();
+  }
+
+  /**
+   * Wipes the content secret key and drops the decrypted values; wrapping and unwrapping throw from
+   * then on. Session keys can only be dropped, because Web Crypto holds their bytes.
+   */
+  dispose(): void {
+    wipe(this.#contentKeyPair?.privateKey);
+    this.#contentKeyPair = null;
+    this.sessionEncryptions.clear();
+    this.cache.clearAll();
+  }
+
+  private liveKeyPair(): KeyPair {
+    if (!this.#contentKeyPair) throw new Error("The account is locked.");
+    return this.#contentKeyPair;
   }
 }

@@ -1,0 +1,31 @@
+import { Encryption } from "@zanvo/sync";
+import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { bootstrapAccountHost } from "./accountHost";
+import { openAccountContentKey } from "./contentKeySealing";
+
+const openKey = () => openAccountContentKey(encodeBase64(new Uint8Array(32).fill(7)));
+
+test("a lock also closes the encryption that the host derived from the content key", async () => {
+  const create = vi.spyOn(Encryption, "create");
+  onTestFinished(() => create.mockRestore());
+  const contentKey = openKey();
+  const { host, dispose } = bootstrapAccountHost(contentKey, {
+    serverUrl: "https://zanvo.example",
+    fetchImpl: async () => Response.json({ machines: [] }),
+  });
+  onTestFinished(dispose);
+  await host.machines.refreshMachines();
+  const encryption: Encryption = await create.mock.results[0]?.value;
+  const wrapped = encodeBase64(await encryption.encryptEncryptionKey(new Uint8Array(32)));
+
+  contentKey.dispose();
+  await expect(encryption.decryptEncryptionKey(wrapped)).rejects.toThrow("The account is locked.");
+});
+
+test("a lock during the derivation yields no encryption, which would derive from zeros", async () => {
+  const contentKey = openKey();
+  const creation = contentKey.createEncryption();
+  contentKey.dispose();
+  await expect(creation).rejects.toThrow("The account is locked.");
+});
