@@ -254,7 +254,19 @@ test("a disposed agent or a locked profile sends nothing", async () => {
   expect(sent).toEqual([]);
 });
 
-test("a principal without a device id is not an enrolled device", async () => {
+test("a refused bootstrap reports its status", async () => {
+  answers["/v3/bootstrap"] = () => new Response("busy", { status: 503 });
+  await expect(agent.bootstrap()).rejects.toThrow("Account bootstrap failed with HTTP 503.");
+});
+
+test("a request over the bare transport carries no token and opens no session", async () => {
+  await agent.transportFetch("https://other.example/feed");
+  expect(sent).toMatchObject([{ path: "/feed", token: null }]);
+});
+
+test("only a principal with a device id is an enrolled device", async () => {
+  answers["/v3/auth/principal"] = () => Response.json({ clientDeviceId: "phone" });
+  expect(await agent.getClientDeviceId()).toBe("phone");
   answers["/v3/auth/principal"] = () => Response.json({ clientDeviceId: "  " });
   await expect(agent.getClientDeviceId()).rejects.toThrow(
     "The authenticated profile is not an enrolled client device.",
