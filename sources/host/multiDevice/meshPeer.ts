@@ -55,6 +55,7 @@ export class MeshPeer {
   private isAnswerer = false;
   private pendingCandidates: SignalingCandidate[] = [];
 
+  private room: Promise<void> | null = null;
   private wireMessageSequence = 0;
   private readonly wireMessageReassembler = new DataChannelMessageReassembler();
 
@@ -113,7 +114,11 @@ export class MeshPeer {
 
   /** Resolves when the send buffer has room; returns null if it already has. */
   drained(): Promise<void> | null {
-    return this.hasRoom() ? null : this.waitForRoom();
+    if (this.hasRoom()) return null;
+    // Senders share one wait. With a timer each, the first would refill the buffer before the
+    // others look, and a large upload would block every other request body until it ends.
+    this.room ??= this.waitForRoom();
+    return this.room;
   }
 
   /** True while our own offer is being made or awaits its answer. */
@@ -259,6 +264,7 @@ export class MeshPeer {
 
   private async waitForRoom(): Promise<void> {
     while (!this.hasRoom()) await delay(UNSENT_CHECK_MS);
+    this.room = null;
   }
 
   /** Runs a step and reports its error, unless the peer was closed in the meantime. */
