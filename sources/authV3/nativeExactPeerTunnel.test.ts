@@ -57,7 +57,7 @@ beforeAll(async () => {
       }
     },
   );
-  vi.spyOn(console, "log").mockReturnValue(undefined);
+  vi.spyOn(console, "info").mockReturnValue(undefined);
   accountContentKey = randomBytes(32);
   server = await serve([relaySwitch, await createSignalingService()]);
   signalingEndpoint = server.origin.replace("http", "ws");

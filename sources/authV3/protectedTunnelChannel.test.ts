@@ -50,7 +50,7 @@ const deliverAll = (): void => {
 
 beforeEach(async () => {
   await cryptoReady();
-  vi.spyOn(console, "log").mockReturnValue(undefined);
+  vi.spyOn(console, "info").mockReturnValue(undefined);
   peerListeners = createListeners();
   messageListeners = createListeners();
   isConnected = true;
@@ -284,7 +284,7 @@ test("a forged welcome is reported and the machine's real welcome is still accep
   const reordered = { ...echoed, capabilities: echoed.capabilities.toReversed() };
   deliver(JSON.stringify({ ...JSON.parse(text(welcome)), binding: reordered }));
   await client.authenticated;
-  expect(console.log).toHaveBeenLastCalledWith("[tunnel-features] bin1");
+  expect(console.info).toHaveBeenLastCalledWith("[tunnel-features] bin1");
 });
 
 test("a welcome for another tunnel fails the handshake", async () => {

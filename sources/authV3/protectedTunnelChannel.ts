@@ -1,6 +1,7 @@
 import type { PeerMesh, ReportError } from "@zanvo/zoda/host/multiDevice/peerMesh";
 import type { TunnelMessageChannel } from "@zanvo/zoda/host/multiDevice/tunnelClient";
 import { decodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
+import { createLog } from "@zanvo/zoda/lib/log";
 import { isRecord, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import {
@@ -38,6 +39,8 @@ export { CLIENT_TUNNEL_FEATURES } from "./tunnel/protectedTunnelChannelHandshake
 export { asBinaryFrame, type ProtectedTunnelBinding };
 
 const HANDSHAKE_LIMIT_MS = 20_000;
+
+const featureLog = createLog("tunnel-features");
 
 export interface ProtectedTunnelClientOptions {
   readonly peerMesh: Pick<PeerMesh, "onPeer" | "onMessage" | "send" | "getConnectedPeers"> &
@@ -128,7 +131,7 @@ export async function createProtectedTunnelClient(
     outcome = "authenticated";
     trafficKeys = keys;
     clearTimeout(timer);
-    console.log(`[tunnel-features] ${describeFeatures(welcome.features)}`);
+    featureLog.info(describeFeatures(welcome.features));
     settleHandshake();
   }
 
