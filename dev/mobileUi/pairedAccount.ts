@@ -54,7 +54,7 @@ export async function openPairedAccount(
     p2pTunnel: tunnel,
     syncUpdates: tunnel.syncUpdates,
     authenticatedFetchForIdentity: (identity, path, init) =>
-      agent.authorizedFetchForIdentity(authority, identity, path, init),
+      tunnel.fetchForIdentity(authority, identity, path, init),
   });
   releaseOnClose(unregisterHost);
   releaseOnClose(() => clearAccountData(host));

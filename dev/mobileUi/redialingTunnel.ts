@@ -4,13 +4,18 @@ import {
   createNativeExactPeerTunnel,
   type ExactPeerTunnelOptions,
 } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
+import type { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
 import type { TunnelTransport } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { isAbortError, onAbort } from "@zanvo/zoda/lib/abort";
+
+export interface RedialingTunnel extends Pick<TunnelTransport, "fetch" | "syncUpdates"> {
+  readonly fetchForIdentity: NativeAccountSessionAgent["authorizedFetchForIdentity"];
+}
 
 /** The signal closes the tunnel. A failed request is not repeated; later ones wait for the new tunnel. */
 export async function openRedialingTunnel(
   options: ExactPeerTunnelOptions & { readonly signal: AbortSignal },
-): Promise<Pick<TunnelTransport, "fetch" | "syncUpdates">> {
+): Promise<RedialingTunnel> {
   const { agent, signal } = options;
   let closeTunnel = (): void => undefined;
   let isRedialing = false;
@@ -36,14 +41,19 @@ export async function openRedialingTunnel(
     );
   }
 
+  function redialOnFailure(request: Promise<Response>, init?: RequestInit): Promise<Response> {
+    return request.catch((error: unknown) => {
+      if (!isAbortError(error) && !init?.signal?.aborted) redial();
+      throw error;
+    });
+  }
+
   // Polling and the agent both outlive the tunnel that they began with.
   const { syncUpdates } = await dial();
   return {
     syncUpdates,
-    fetch: (input, init) =>
-      agent.authorizedFetch(input, init).catch((error: unknown) => {
-        if (!isAbortError(error) && !init?.signal?.aborted) redial();
-        throw error;
-      }),
+    fetch: (input, init) => redialOnFailure(agent.authorizedFetch(input, init), init),
+    fetchForIdentity: (authority, identity, path, init) =>
+      redialOnFailure(agent.authorizedFetchForIdentity(authority, identity, path, init), init),
   };
 }
