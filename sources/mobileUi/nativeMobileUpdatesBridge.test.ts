@@ -73,7 +73,8 @@ test("the engine's requests are handled one at a time, in order", async () => {
   const log: string[] = [];
   const { request, stop } = await bridgeTo(async (path) => {
     log.push(`start ${path}`);
-    await new Promise((resolve) => setTimeout(resolve, path.endsWith("1") ? 20 : 1));
+    // Yield to the event loop, so that a request that was not queued would start now.
+    await new Promise((resolve) => setImmediate(resolve));
     log.push(`end ${path}`);
     if (path.endsWith("1")) throw new Error("The tunnel closed.");
     return new Response(path);

@@ -256,10 +256,14 @@ test("a cancelled attempt aborts its requests", async () => {
   });
   expect(assets).toBe(1);
 
-  vi.stubGlobal("fetch", async (_address: string, { signal }: RequestInit) => {
-    await new Promise((_resolve, reject) => signal?.addEventListener("abort", reject));
+  await during((cancel) => {
+    vi.stubGlobal("fetch", async (_address: string, { signal }: RequestInit) => {
+      await new Promise((_resolve, reject) => {
+        signal?.addEventListener("abort", reject);
+        cancel();
+      });
+    });
   });
-  await during((cancel) => setTimeout(cancel, 5));
 });
 
 test("an attempt that is cancelled at the last moment starts nothing", async () => {
