@@ -23,3 +23,13 @@ export interface SessionNotification {
   /** Found in a transcript's history: it is recorded but not presented. */
   readonly historyOnly?: boolean;
 }
+
+const REQUEST_CATEGORIES = ["session.awaitingApproval", "workflow.gateWaiting"];
+
+/** The id of the request whose answer withdraws the notification. Null when no answer does. */
+export function awaitedRequestId({
+  category = "",
+  requestId,
+}: Partial<SessionNotification>): string | null {
+  return requestId && REQUEST_CATEGORIES.includes(category) ? requestId : null;
+}

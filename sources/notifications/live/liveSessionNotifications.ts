@@ -27,8 +27,13 @@ const MAX_TRACKED_SESSIONS = 200;
 
 type Shown =
   | { readonly form: "progress"; readonly at: number; readonly key: string }
-  /** `subject` names what the alert asks the user about. */
-  | { readonly form: "alert"; readonly subject: string };
+  | {
+      readonly form: "alert";
+      /** Names what the alert asks the user about. */
+      readonly subject: string;
+      /** The alerts of the session's open requests by subject, oldest first. */
+      readonly unanswered: Map<string, ZanvoNotificationRequest>;
+    };
 
 /** By notification identifier, least recently shown first. */
 const shown = new Map<string, Shown>();
@@ -69,24 +74,41 @@ export function updateLiveSessionNotification(
   quietly(() => show(id, request, { form: "progress", at, key }));
 }
 
-/** Presents the request in place of the session's ongoing notification. */
+/**
+ * Presents the request in place of the session's ongoing notification. An alert that `awaitsAnswer`
+ * is remembered until it is dismissed, so that it can return when a later one has gone.
+ */
 export function showLiveSessionAlert(
   sessionId: string,
   request: ZanvoNotificationRequest,
-  subject: string,
+  { subject, awaitsAnswer }: { readonly subject: string; readonly awaitsAnswer: boolean },
 ): Promise<NativeDeliveryResult> {
   const id = liveSessionNotificationId(sessionId);
   if (!id) return deliverNativeNotification(request);
-  return show(id, { ...request, id }, { form: "alert", subject });
+  const alert = { ...request, id };
+  const last = shown.get(id);
+  const unanswered = new Map(last?.form === "alert" ? last.unanswered : []);
+  if (awaitsAnswer) unanswered.set(subject, alert);
+  return show(id, alert, { form: "alert", subject, unanswered });
 }
 
-/** Leaves an alert about another subject in place: that one still waits for the user. */
+/** The session keeps an alert as long as another of its requests waits for the user. */
 export async function dismissLiveSessionAlert(sessionId: string, subject: string): Promise<void> {
   const id = liveSessionNotificationId(sessionId);
   if (!id) return;
   const last = shown.get(id);
   // An untracked alert may be left over from an earlier process.
-  if (!last || (last.form === "alert" && last.subject === subject)) await withdraw(id);
+  if (!last) return withdraw(id);
+  if (last.form !== "alert") return;
+  last.unanswered.delete(subject);
+  if (last.subject !== subject) return;
+
+  const next = [...last.unanswered].at(-1);
+  if (!next) return withdraw(id);
+  const [nextSubject, alert] = next;
+  // This alert has sounded once already.
+  const silentAlert = { ...alert, native: { ...alert.native, silent: true } };
+  await show(id, silentAlert, { ...last, subject: nextSubject });
 }
 
 export function clearLiveSessionNotification(sessionId: string): void {

@@ -1,10 +1,12 @@
 import { nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { normalizeSseNotification } from "@zanvo/zoda/projection/messages/notificationRecords";
-import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
+import {
+  awaitedRequestId,
+  type SessionNotification,
+} from "@zanvo/zoda/records/sessionNotification";
 import type { SyncClientCore } from "../clientCore";
 
 export const MAX_DELIVERED_NOTIFICATION_KEYS = 500;
-const APPROVAL_CATEGORIES = ["session.awaitingApproval", "workflow.gateWaiting"];
 const ACCOUNT = "account";
 
 /** Hands each notification to the host's sinks once, whether a transcript or an event brought it. */
@@ -51,8 +53,10 @@ export class SessionNotifications {
     notifications: readonly SessionNotification[],
     resolvedRequestIds: ReadonlySet<string>,
   ): SessionNotification[] {
-    const isResolved = ({ category, requestId }: SessionNotification): boolean =>
-      APPROVAL_CATEGORIES.includes(category) && !!requestId && resolvedRequestIds.has(requestId);
+    const isResolved = (notification: SessionNotification): boolean => {
+      const requestId = awaitedRequestId(notification);
+      return requestId !== null && resolvedRequestIds.has(requestId);
+    };
     for (const notification of notifications.filter(isResolved)) {
       this.deliveredSessionNotifications.add(sessionId, notification);
       if (!this.dismissedSessionNotifications.add(sessionId, notification)) continue;

@@ -136,6 +136,17 @@ test("an alert shown in the background goes when its request is answered in fron
   expect(center()).toMatchObject({ unreadCount: 0, notifications: [] });
 });
 
+test("answering the newest request brings back the alert of one that still waits", async () => {
+  setAppActive(false);
+  await deliver("abc", { id: "hello", category: "agent.contact", title: "Hello" });
+  for (const n of [1, 2, 3]) await deliver("abc", approval(n));
+  await dismiss("abc", approval(2));
+  await dismiss("abc", approval(3));
+  expect(phone.shown.get(LIVE_ID)).toMatchObject({ body: "Command 1", sticky: true, sound: false });
+  await dismiss("abc", approval(1));
+  expect(phone.shown.size).toBe(0);
+});
+
 test.each([
   ["a terminal event", () => deliver("abc", completed)],
   ["the app coming to the front", async () => setAppActive(true)],

@@ -1,5 +1,6 @@
 /** The code host's three notification hooks: they decide what becomes of each event. */
 import { trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { awaitedRequestId } from "@zanvo/zoda/records/sessionNotification";
 import {
   isNeedsYouHeadsUpCategory,
   zanvoLiveActivityKindForCategory,
@@ -90,7 +91,11 @@ export async function deliverSessionNotificationEvent(
     historyCreatedAt: live ? undefined : event.createdAt,
     markRecordedRead: onScreen && live,
     ...(isSessionAlert(request) && {
-      presentNatively: (alert) => showLiveSessionAlert(sessionId, alert, subjectOf(event)),
+      presentNatively: (alert) =>
+        showLiveSessionAlert(sessionId, alert, {
+          subject: subjectOf(event),
+          awaitsAnswer: awaitedRequestId(event) !== null,
+        }),
     }),
   });
 }
