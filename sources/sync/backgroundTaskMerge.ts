@@ -19,20 +19,27 @@ export function supersedes(task: BackgroundTask, held: BackgroundTask): boolean 
   return isNewer(task, held) || (isSameVersion && task.state !== held.state);
 }
 
-/** `baseline` is what was held when the list was requested: any change since then is newer than the list. */
+/** Any change since a list was requested is newer than that list. */
+export interface ListBaseline {
+  /** What was held when the list was requested. */
+  readonly tasks: TaskMap;
+  /** The tasks removed since then, whether or not they were held. */
+  readonly removedIds: ReadonlySet<string>;
+}
+
 export function mergeTaskList(
   listed: readonly BackgroundTask[],
   held: TaskMap,
-  baseline: TaskMap = held,
+  baseline: ListBaseline = { tasks: held, removedIds: new Set() },
 ): TaskMap {
   const next = new Map<string, BackgroundTask>();
   for (const task of listed) {
     const current = held.get(task.id);
-    const wasRemoved = !current && baseline.has(task.id);
+    const wasRemoved = !current && baseline.removedIds.has(task.id);
     if (!wasRemoved) next.set(task.id, current && isNewer(current, task) ? current : task);
   }
   for (const [id, current] of held) {
-    const before = baseline.get(id);
+    const before = baseline.tasks.get(id);
     if (!next.has(id) && (!before || isNewer(current, before))) next.set(id, current);
   }
   return next;

@@ -148,8 +148,10 @@ test("a refresh does not bring back a task that was removed while it ran", async
   const refresh = refreshBackgroundTasks();
   await requested;
   expect(getBackgroundTaskSnapshot().observation.state).toBe("loading");
-  applyBackgroundTaskControlEvent("task.removed", { id: "a" });
-  respond({ tasks: [row("a"), row("b"), { id: "invalid" }] });
+  upsert("brief");
+  const removed = ["a", "brief", "never held"];
+  for (const id of removed) applyBackgroundTaskControlEvent("task.removed", { id });
+  respond({ tasks: [...removed.map((id) => row(id)), row("b"), { id: "invalid" }] });
   await refresh;
   expect(heldTasks()).toEqual(["b"]);
   expect(getBackgroundTaskSnapshot().observation).toMatchObject({

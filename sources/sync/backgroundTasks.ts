@@ -18,6 +18,7 @@ import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidatio
 import {
   changedWorkflowRuns,
   isWorkflowRun,
+  type ListBaseline,
   mergeTaskList,
   sortTasks,
   supersedes,
@@ -67,6 +68,7 @@ let snapshot = emptySnapshot({ accountId: null, runtimeEpoch: 0 });
 let tasks: TaskMap = new Map();
 /** A refresh discards its result unless it is still the one stored here. */
 let runningRefresh: Promise<void> | null = null;
+let removedDuringRefresh = new Set<string>();
 let unsubscribeFromHostStore: (() => void) | undefined;
 
 subscribeDefaultZanvoZodaHostChanges(followDefaultHost);
@@ -114,7 +116,8 @@ export async function refreshBackgroundTasks(): Promise<void> {
   if (!scopeIsSignedIn()) return;
   if (runningRefresh) return runningRefresh;
 
-  const baseline = tasks;
+  removedDuringRefresh = new Set();
+  const baseline = { tasks, removedIds: removedDuringRefresh };
   const isCurrent = (): boolean => scopeIsSignedIn() && runningRefresh === refresh;
   const refresh: Promise<void> = Promise.resolve()
     .then(() => readTasks(baseline, isCurrent))
@@ -149,11 +152,12 @@ export function upsertBackgroundTask(row: unknown): void {
 }
 
 export function removeBackgroundTask(id: string): void {
+  if (runningRefresh) removedDuringRefresh.add(id);
   const left = new Map(tasks);
   if (left.delete(id)) publishTasks(left);
 }
 
-async function readTasks(baseline: TaskMap, isCurrent: () => boolean): Promise<void> {
+async function readTasks(baseline: ListBaseline, isCurrent: () => boolean): Promise<void> {
   if (!isCurrent()) return;
   try {
     const rows = await fetchTaskRows();
@@ -177,7 +181,10 @@ async function fetchTaskRows(): Promise<readonly unknown[]> {
   return rows;
 }
 
-function replaceBackgroundTasksFromSnapshot(rows: readonly unknown[], baseline?: TaskMap): void {
+function replaceBackgroundTasksFromSnapshot(
+  rows: readonly unknown[],
+  baseline?: ListBaseline,
+): void {
   const listed = rows.map(normalizeBackgroundTask).filter((task) => task !== null);
   const previous = tasks;
   const next = mergeTaskList(listed, previous, baseline);
