@@ -5,6 +5,7 @@ export const DRAFT_SAVE_FAILURE =
   "This unsent text could not be saved in the local QA profile. Keep this page open and copy the draft before updating.";
 
 export const SHARED_DRAFT_KEY_PREFIX = "zanvo.qa.sharedDraft.v1:";
+export const UNCONFIRMED_SEND_KEY_PREFIX = "zanvo.unconfirmedSend.v1:";
 
 /** Names the unsent text of one composer. */
 export interface DraftScope {

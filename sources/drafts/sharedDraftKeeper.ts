@@ -1,6 +1,7 @@
 /** Ties one composer's text to a shared draft: restores it, saves it and syncs it between windows. */
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { isRecord } from "@zanvo/zoda/lib/records";
+import { createStore } from "@zanvo/zoda/lib/store";
 import { onWindowEvent } from "@zanvo/zoda/platform/browser/page";
 import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
 import { DRAFT_SAVE_FAILURE, type DraftStorage, SHARED_DRAFT_KEY_PREFIX } from "./draftStorage";
@@ -70,7 +71,8 @@ export function saveSharedDraftsNow(): string | null {
 
 export class SharedDraftKeeper {
   readonly draft = new SharedDraft();
-  saveError: string | null = null;
+  private readonly failure = createStore<string | null>(null);
+  readonly onSaveErrorChange = this.failure.subscribe;
   private channel: DraftChannel | null = null;
   private readonly views = new Set<DraftKeeperView>();
   private readonly stops: (() => void)[] = [];
@@ -99,6 +101,10 @@ export class SharedDraftKeeper {
     if (env.storage) this.stops.push(onWindowEvent("pagehide", () => this.saveNow()));
     this.channel?.postMessage({ type: "hello", name });
     this.offer();
+  }
+
+  get saveError(): string | null {
+    return this.failure.getSnapshot();
   }
 
   get live(): boolean {
@@ -157,10 +163,10 @@ export class SharedDraftKeeper {
     try {
       if (this.empty()) storage.removeItem(this.storageKey);
       else storage.setItem(this.storageKey, JSON.stringify(this.draft.state()));
-      this.saveError = null;
+      this.failure.set(null);
       pendingDraftSaves.delete(this);
     } catch {
-      this.saveError = DRAFT_SAVE_FAILURE;
+      this.failure.set(DRAFT_SAVE_FAILURE);
     }
   }
 
@@ -214,7 +220,7 @@ export class SharedDraftKeeper {
         return { state, damaged: state?.runs.length !== storedRuns.length };
       }
     } catch {
-      this.saveError = DRAFT_SAVE_FAILURE;
+      this.failure.set(DRAFT_SAVE_FAILURE);
     }
     return { state: this.env.memory?.recall(this.name) ?? null, damaged: false };
   }

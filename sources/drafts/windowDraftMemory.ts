@@ -3,10 +3,17 @@ import { quietly } from "@zanvo/zoda/lib/quietly";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { openBroadcastChannel } from "@zanvo/zoda/platform/browser/crossWindow";
 import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
-import { type DraftStorage, namesAccount, SHARED_DRAFT_KEY_PREFIX } from "./draftStorage";
+import {
+  type DraftStorage,
+  namesAccount,
+  SHARED_DRAFT_KEY_PREFIX,
+  UNCONFIRMED_SEND_KEY_PREFIX,
+} from "./draftStorage";
 import { readDraftChange, SharedDraft, type SharedDraftChange } from "./sharedDraft";
 
 export const DRAFT_CHANNEL = "zanvo.session-composer-draft.v1";
+
+const STORED_KEY_PREFIXES = [SHARED_DRAFT_KEY_PREFIX, UNCONFIRMED_SEND_KEY_PREFIX];
 
 export type DraftChannelMessage =
   | { readonly type: "catchup" }
@@ -121,7 +128,11 @@ function removeStoredDrafts(accountId: string): void {
   if (!storage) return;
   const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index));
   for (const key of keys) {
-    if (key?.startsWith(SHARED_DRAFT_KEY_PREFIX) && namesAccount(key, accountId)) {
+    if (
+      key &&
+      STORED_KEY_PREFIXES.some((prefix) => key.startsWith(prefix)) &&
+      namesAccount(key, accountId)
+    ) {
       storage.removeItem(key);
     }
   }

@@ -5,6 +5,8 @@ import {
   press,
   typeMessage,
 } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
+import { saveSharedDraftsNow } from "@zanvo/zoda/drafts/sharedDraftKeeper";
+import { forgetAccountDrafts } from "@zanvo/zoda/drafts/windowDraftMemory";
 import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import {
@@ -13,7 +15,7 @@ import {
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
 import { Profiler, StrictMode } from "react";
 import { Text } from "react-native";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createComposerHarness } from "./testing/composerHarness";
 
 async function open(options?: Parameters<typeof createComposerHarness>[0]) {
@@ -66,6 +68,49 @@ test("a failed send keeps the text and says so; its retry has the same id", asyn
   const [failed, retried, repeated] = sendMessage.mock.calls;
   expect(retried).toEqual(failed);
   expect(repeated?.[2]?.localId).not.toBe(failed?.[2]?.localId);
+});
+
+test.each([
+  { between: [], ids: 1 },
+  { between: ["", "hello"], ids: 2 },
+])(
+  "a resend in a new composer, after edits $between, uses $ids id(s)",
+  async ({ between, ids }) => {
+    const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>();
+    sendMessage.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+    const { unmount } = await open({ sessions: { sendMessage } });
+    await typeMessage("hello");
+    await press("Send message");
+    unmount();
+
+    await open({ sessions: { sendMessage } });
+    for (const text of between) await typeMessage(text);
+    await press("Send message");
+    expect(new Set(sendMessage.mock.calls.map(([, , options]) => options?.localId)).size).toBe(ids);
+    expect([messageInput().value, localStorage.length]).toEqual(["", 0]);
+  },
+);
+
+test("removing an account leaves nothing of its unconfirmed message in storage", async () => {
+  const sendMessage = () => Promise.reject(new TypeError("Failed to fetch"));
+  await open({ accountId: "removed", sessions: { sendMessage } });
+  await typeMessage("hello");
+  await press("Send message");
+  forgetAccountDrafts("removed");
+  expect(localStorage.length).toBe(0);
+});
+
+test("a draft that cannot be saved says so until a save succeeds", async () => {
+  await open();
+  const setItem = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
+    throw new DOMException("The storage is full.", "QuotaExceededError");
+  });
+  onTestFinished(() => setItem.mockRestore());
+  await typeMessage("hello");
+  expect(screen.queryByText(/could not be saved/)).not.toBeNull();
+  setItem.mockRestore();
+  act(() => void saveSharedDraftsNow());
+  expect(screen.queryByText(/could not be saved/)).toBeNull();
 });
 
 test("a slow send removes only its own text, even after the user has left", async () => {

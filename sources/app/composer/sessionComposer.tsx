@@ -14,7 +14,7 @@ import type { Session } from "@zanvo/zoda/records/session";
 import { sessionAbort } from "@zanvo/zoda/sync/ops/sessionOps";
 import { sync } from "@zanvo/zoda/sync/ops/syncFacade";
 import { ControlSpinner, ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
-import { Button } from "@zanvo/zoda/ui/controls/uiKit";
+import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -95,6 +95,14 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
     <View role="region" aria-label="Composer" style={styles.composer}>
       <View style={styles.above}>
         {notice}
+        {draft.isUnsaved && draft.text !== "" && (
+          <Notice
+            live
+            tone="warning"
+            title="This draft could not be saved."
+            detail="Send or copy it before you leave this session."
+          />
+        )}
         <QueuedMessages sessionId={id} attempt={attempt} />
         {isWorking && !session.archived && draft.text.trim() !== "" && (
           <OtherSendMode

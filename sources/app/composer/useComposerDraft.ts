@@ -4,6 +4,12 @@ import {
   defaultDraftKeeperEnvironment,
   sharedDraftKeeper,
 } from "@zanvo/zoda/drafts/sharedDraftKeeper";
+import {
+  forgetUnconfirmedSend,
+  keepUnconfirmedSend,
+  readUnconfirmedSend,
+  type UnconfirmedSend,
+} from "@zanvo/zoda/drafts/unconfirmedSend";
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { createListeners, createStore, type Store } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
@@ -16,6 +22,8 @@ type Send = (text: string, localId: string) => Promise<unknown>;
 export interface ComposerDraft {
   readonly text: string;
   readonly isSending: boolean;
+  /** The storage refused the text, so it is lost when the composer goes away. */
+  readonly isUnsaved: boolean;
   setText(text: string): void;
   /** Hands the text to `send`, and takes it out of the draft only once that has succeeded. */
   submit(send: Send): Promise<void>;
@@ -31,6 +39,7 @@ export function useComposerDraft(name: string): ComposerDraft {
   return {
     text: useStore(draft.text),
     isSending: useStore(draft.isSending),
+    isUnsaved: useStore(draft.isUnsaved),
     setText: draft.text.set,
     submit: (send) => draft.submit(send),
   };
@@ -39,31 +48,22 @@ export function useComposerDraft(name: string): ComposerDraft {
 class OpenDraft {
   readonly text = createStore("");
   readonly isSending = createStore(false);
+  readonly isUnsaved = createStore(false);
   private users = 0;
   private entry: DraftEntry | null = null;
-  /** A retry reuses this id, so that a message whose response was lost is not stored twice. */
-  private unconfirmed: { readonly text: string; readonly localId: string } | null = null;
+  /** This window's own copy, since the stored one may be missing or be another window's. */
+  private unconfirmed: UnconfirmedSend | null = null;
 
   constructor(private readonly name: string) {
-    // Once the user has replaced the text, the same words are a new message and no longer a retry.
-    this.text.subscribe(() => {
-      const { unconfirmed } = this;
-      if (unconfirmed && !this.text.getSnapshot().trimStart().startsWith(unconfirmed.text)) {
-        this.unconfirmed = null;
-      }
-    });
+    this.text.subscribe(() => this.forgetReplacedSend());
   }
 
   /** Keeps the text saved and in sync until every caller has released it. */
   retain(): () => void {
-    const entry = this.entry ?? new DraftEntry(this.name, this.text);
+    const entry = this.entry ?? this.openEntry();
     this.entry = entry;
     this.users += 1;
     openDrafts.set(this.name, this);
-    // The phone has no local storage: there the draft lasts as long as the app runs.
-    sharedDraftKeeper(entry, this.name, () =>
-      defaultDraftKeeperEnvironment(localStringStorage() !== null),
-    );
     return () => {
       this.users -= 1;
       if (this.users > 0) return;
@@ -75,7 +75,9 @@ class OpenDraft {
 
   async submit(send: Send): Promise<void> {
     const text = this.text.getSnapshot().trim();
-    if (this.unconfirmed?.text !== text) this.unconfirmed = { text, localId: randomUuid() };
+    const earlier = this.unconfirmed ?? readUnconfirmedSend(this.name);
+    this.unconfirmed = earlier?.text === text ? earlier : { text, localId: randomUuid() };
+    keepUnconfirmedSend(this.name, this.unconfirmed);
     // The user may leave before the server responds; the sent text must still leave the draft.
     const release = this.retain();
     this.isSending.set(true);
@@ -83,11 +85,33 @@ class OpenDraft {
       await send(text, this.unconfirmed.localId);
       const isStillThere = this.unconfirmed !== null;
       this.unconfirmed = null;
+      forgetUnconfirmedSend(this.name);
       if (isStillThere) this.text.update((now) => now.trimStart().slice(text.length).trimStart());
     } finally {
       this.isSending.set(false);
       release();
     }
+  }
+
+  private openEntry(): DraftEntry {
+    const entry = new DraftEntry(this.name, this.text);
+    // The phone has no local storage: there the draft lasts as long as the app runs.
+    const keeper = sharedDraftKeeper(entry, this.name, () =>
+      defaultDraftKeeperEnvironment(localStringStorage() !== null),
+    );
+    const followSaveError = (): void => this.isUnsaved.set(keeper.saveError !== null);
+    followSaveError();
+    keeper.onSaveErrorChange(followSaveError);
+    this.forgetReplacedSend();
+    return entry;
+  }
+
+  /** Once the user has replaced the text, the same words are a new message and no longer a retry. */
+  private forgetReplacedSend(): void {
+    const isReplaced = (send: UnconfirmedSend | null): boolean =>
+      send !== null && !this.text.getSnapshot().trimStart().startsWith(send.text);
+    if (isReplaced(this.unconfirmed)) this.unconfirmed = null;
+    if (isReplaced(readUnconfirmedSend(this.name))) forgetUnconfirmedSend(this.name);
   }
 }
 
