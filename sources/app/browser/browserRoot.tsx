@@ -2,12 +2,11 @@
 import type { AuthV3Runtime, AuthV3RuntimeFactory } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
 import { AuthV3RootGate } from "@zanvo/zoda/gate/authV3RootGate";
-import type { RuntimeLifecycleEvent } from "@zanvo/zoda/gate/gateTypes";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
-import { router } from "@zanvo/zoda/platform/router";
 import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
 import { lazy, type ReactElement, Suspense } from "react";
 import { SafeAreaProvider } from "react-native-safe-area-context";
+import { leaveSessionOfOtherAccount } from "./addressOwner";
 
 const loadClient = () => import("./signedInClient");
 
@@ -22,15 +21,6 @@ function renderReady({ accountId, host, authorizedFetch }: AuthV3Runtime): React
       <SignedInApp key={accountId} host={host} authorizedFetch={authorizedFetch} />
     </Suspense>
   );
-}
-
-let lastAccountId: string | null = null;
-
-/** The address names a session of the account that was open, so another account starts at its list. */
-function leaveSessionOfOtherAccount({ kind, accountId }: RuntimeLifecycleEvent): void {
-  if (kind !== "ready") return;
-  if (lastAccountId !== null && lastAccountId !== accountId) router.replace("/");
-  lastAccountId = accountId;
 }
 
 export function BrowserRoot(): ReactElement {
