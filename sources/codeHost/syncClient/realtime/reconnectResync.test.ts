@@ -69,6 +69,19 @@ test("reconnects during a pass fold into one more, also when that pass fails", a
   ]);
 });
 
+test.each(["connect", "reconnect", "poll"] as const)(
+  "a session list that failed is requested again at the next %s",
+  async (event) => {
+    const { client, server, hub, store, sessionIds } = await createTestSyncClient();
+    server.addSession(SESSION);
+    server.refuseNext(LIST, 503);
+    await expect(client.start()).rejects.toThrow("HTTP 503");
+    await hub[event]();
+    expect(store.getSnapshot().resourceStates.sessions.status).toBe("ready");
+    expect(sessionIds()).toEqual([SESSION]);
+  },
+);
+
 test("the first connection catches up on what happened since the first list", async () => {
   const { client, server, hub, sessionIds, texts, transcript } = await startTestSyncClient();
   await client.loadMessages(SESSION);
