@@ -36,6 +36,7 @@ import type {
 } from "@zanvo/zoda/records/machineFiles";
 import type {
   QueuedMessage,
+  QueuedMessagesListener,
   QueuedMessageUpdateOptions,
   UserMessageOptions,
 } from "@zanvo/zoda/records/outgoingMessage";
@@ -141,22 +142,14 @@ export interface SessionViewOperations {
   onSessionHidden(sessionId: string, viewId?: string): void;
 }
 
-export interface SessionMessageOperations {
-  forkConversation(
-    sessionId: string,
-    options: ForkConversationOptions,
-  ): Promise<ConversationForkResult>;
-  sendMessage(sessionId: string, text: string, options?: UserMessageOptions): Promise<void>;
+export interface QueuedMessageOperations {
   listQueuedMessages(
     sessionId: string,
     options?: { readonly fresh?: boolean },
   ): Promise<QueuedMessage[]>;
   isQueuedMessagesReadable(sessionId: string): boolean;
   /** Calls the listener at once with the cached queue. */
-  subscribeQueuedMessages(
-    sessionId: string,
-    listener: (messages: QueuedMessage[]) => void,
-  ): () => void;
+  subscribeQueuedMessages(sessionId: string, listener: QueuedMessagesListener): () => void;
   queueMessage(
     sessionId: string,
     text: string,
@@ -170,6 +163,14 @@ export interface SessionMessageOperations {
   ): Promise<QueuedMessage>;
   deleteQueuedMessage(sessionId: string, queuedMessageId: string, version: number): Promise<void>;
   sendQueuedMessageNow(sessionId: string, queuedMessageId: string): Promise<void>;
+}
+
+export interface SessionMessageOperations extends QueuedMessageOperations {
+  forkConversation(
+    sessionId: string,
+    options: ForkConversationOptions,
+  ): Promise<ConversationForkResult>;
+  sendMessage(sessionId: string, text: string, options?: UserMessageOptions): Promise<void>;
   hasSessionEncryption(sessionId: string): boolean;
 }
 

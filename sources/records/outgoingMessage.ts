@@ -34,3 +34,5 @@ export interface SeedRecord {
   readonly localId: string;
   readonly record: object;
 }
+
+export type QueuedMessagesListener = (messages: QueuedMessage[]) => void;

@@ -1,5 +1,6 @@
 /** What the code host hands the sync client, and what it gets back. */
 import type { Encryption } from "@zanvo/sync";
+import type { QueuedMessageOperations } from "@zanvo/zoda/host/hostGroups";
 import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import type { ReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import type {
@@ -10,12 +11,7 @@ import type {
   ConversationForkResult,
   ForkConversationOptions,
 } from "@zanvo/zoda/records/conversationFork";
-import type {
-  QueuedMessage,
-  QueuedMessageUpdateOptions,
-  SeedRecord,
-  UserMessageOptions,
-} from "@zanvo/zoda/records/outgoingMessage";
+import type { SeedRecord, UserMessageOptions } from "@zanvo/zoda/records/outgoingMessage";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
@@ -53,10 +49,8 @@ export interface SyncClientDeps extends SyncUpdateTransportDependencies, SyncNot
   readonly sessionNotFoundRetryDelayMs?: number;
 }
 
-export type QueuedMessagesListener = (messages: QueuedMessage[]) => void;
-
 /** Keeps one code host's store in step with the code server, encrypting and decrypting on the way. */
-export interface StandaloneSyncClient {
+export interface StandaloneSyncClient extends QueuedMessageOperations {
   /** Lists the sessions and starts realtime updates. False when the account changed or has no key. */
   start(): Promise<boolean>;
   /** Drops keys, caches and the transport, but not the store's data. A new `start` begins afresh. */
@@ -80,26 +74,6 @@ export interface StandaloneSyncClient {
 
   sendMessage(sessionId: string, text: string, options?: UserMessageOptions): Promise<void>;
   appendSeedRecords(sessionId: string, seeds: readonly SeedRecord[]): Promise<number>;
-
-  listQueuedMessages(
-    sessionId: string,
-    options?: { readonly fresh?: boolean },
-  ): Promise<QueuedMessage[]>;
-  isQueuedMessagesReadable(sessionId: string): boolean;
-  subscribeQueuedMessages(sessionId: string, listener: QueuedMessagesListener): () => void;
-  queueMessage(
-    sessionId: string,
-    text: string,
-    options?: UserMessageOptions,
-  ): Promise<QueuedMessage>;
-  updateQueuedMessage(
-    sessionId: string,
-    queuedMessageId: string,
-    text: string,
-    options: QueuedMessageUpdateOptions,
-  ): Promise<QueuedMessage>;
-  deleteQueuedMessage(sessionId: string, queuedMessageId: string, version: number): Promise<void>;
-  sendQueuedMessageNow(sessionId: string, queuedMessageId: string): Promise<void>;
 
   forkConversation(
     sessionId: string,

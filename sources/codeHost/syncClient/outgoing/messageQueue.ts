@@ -4,13 +4,13 @@ import { asRecord, recordOrNull } from "@zanvo/zoda/lib/records";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
 import type {
   QueuedMessage,
+  QueuedMessagesListener,
   QueuedMessageUpdateOptions,
   UserMessageOptions,
 } from "@zanvo/zoda/records/outgoingMessage";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import type { ReadContext } from "../readContext";
-import type { QueuedMessagesListener } from "../syncClientTypes";
 import { logStandaloneSyncDebug } from "../syncDebug";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
 import { jsonRequest, makeLocalId } from "../wireValues";

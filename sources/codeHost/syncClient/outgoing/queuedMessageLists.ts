@@ -1,6 +1,5 @@
 import { createListeners, type Listeners } from "@zanvo/zoda/lib/store";
-import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
-import type { QueuedMessagesListener } from "../syncClientTypes";
+import type { QueuedMessage, QueuedMessagesListener } from "@zanvo/zoda/records/outgoingMessage";
 
 /** The last known queue of each session, and the listeners that follow it. They outlive a reset. */
 export class QueuedMessageLists {
