@@ -5,7 +5,7 @@ import {
   subscribeDefaultZanvoZodaHostChanges,
 } from "@zanvo/zoda/host/defaultHost";
 import { currentReadOwnerScope, readOwnerScopeKey } from "@zanvo/zoda/host/readOwnerScope";
-import { SilentBoundary } from "@zanvo/zoda/lib/silentBoundary";
+import { ErrorBoundary } from "@zanvo/zoda/lib/errorBoundary";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import {
   setHeartbeatSession,
@@ -36,14 +36,14 @@ export function ZodaSessionNotificationBridge(options: ZodaSessionNotificationBr
   if (!host?.store) return null;
   // A new subtree for each owner: it erases the earlier account's summary and sends a first heartbeat.
   return (
-    <SilentBoundary key={ownerKey} message={STOPPED}>
+    <ErrorBoundary key={ownerKey} message={STOPPED}>
       <SessionEffects {...options} />
-      <SilentBoundary message={STOPPED}>
+      <ErrorBoundary message={STOPPED}>
         <Suspense fallback={null}>
           <ZanvoLiveBridge sessionDeepLink={zanvoLiveSessionDeepLink} />
         </Suspense>
-      </SilentBoundary>
-    </SilentBoundary>
+      </ErrorBoundary>
+    </ErrorBoundary>
   );
 }
 

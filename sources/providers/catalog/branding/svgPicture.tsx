@@ -1,4 +1,4 @@
-import { SilentBoundary } from "@zanvo/zoda/lib/silentBoundary";
+import { ErrorBoundary } from "@zanvo/zoda/lib/errorBoundary";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { type ReactElement, useMemo } from "react";
 import { Image, View } from "react-native";
@@ -35,8 +35,8 @@ function SvgShapes({ svg, size }: SvgPictureProps): ReactElement {
   const ast = useMemo(() => parseInertSvg(svg), [svg]);
   // Shapes read their attributes while rendering, and some throw for a malformed one.
   return (
-    <SilentBoundary key={svg} message="Provider artwork could not be rendered.">
+    <ErrorBoundary key={svg} message="Provider artwork could not be rendered.">
       <SvgAst ast={ast} override={{ width: size, height: size }} />
-    </SilentBoundary>
+    </ErrorBoundary>
   );
 }

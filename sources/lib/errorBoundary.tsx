@@ -3,14 +3,16 @@ import { createLog } from "./log";
 
 const log = createLog("render");
 
-interface SilentBoundaryProps {
+interface ErrorBoundaryProps {
   /** Logged together with the error. */
   readonly message: string;
+  /** Without it, the boundary renders nothing after an error. */
+  readonly renderFallback?: (retry: () => void) => ReactNode;
   readonly children: ReactNode;
 }
 
-/** Renders nothing once its subtree has thrown, so that the screen around it stays. */
-export class SilentBoundary extends Component<SilentBoundaryProps, { failed: boolean }> {
+/** Replaces its subtree once that has thrown, so that the screen around it stays. */
+export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: boolean }> {
   override state = { failed: false };
 
   static getDerivedStateFromError() {
@@ -22,6 +24,7 @@ export class SilentBoundary extends Component<SilentBoundaryProps, { failed: boo
   }
 
   override render(): ReactNode {
-    return this.state.failed ? null : this.props.children;
+    if (!this.state.failed) return this.props.children;
+    return this.props.renderFallback?.(() => this.setState({ failed: false }));
   }
 }
