@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { type RefusedAnswer, responseFailure, safeServerErrorDetail } from "./httpResponseError";
+import { type FailedResponse, responseFailure, safeServerErrorDetail } from "./httpResponseError";
 
 const BUSY = "The server is busy. Try again in a moment.";
 
-function failureOf(text: string | object, answer: Partial<RefusedAnswer> = {}) {
+function failureOf(text: string | object, answer: Partial<FailedResponse> = {}) {
   return responseFailure({
     status: 404,
     statusText: "Not Found",

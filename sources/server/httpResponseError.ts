@@ -43,7 +43,7 @@ export class HttpResponseError extends Error {
 }
 
 /** A non-2xx response whose body has been read. */
-export interface RefusedAnswer {
+export interface FailedResponse {
   readonly status: number;
   readonly statusText: string;
   readonly text: string;
@@ -51,7 +51,7 @@ export interface RefusedAnswer {
   readonly retryAfter: string | null;
 }
 
-export function responseFailure(response: RefusedAnswer): HttpResponseError {
+export function responseFailure(response: FailedResponse): HttpResponseError {
   const { status, text } = response;
   const body = jsonObject(text);
   const zoda = code(body?.zoda) ?? code(body?.error);

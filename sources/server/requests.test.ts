@@ -1,6 +1,8 @@
+import { createRoutedHost } from "@zanvo/zoda/codeHost/testing/routedHost";
 import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidation";
 import { invalidateSettledReads } from "@zanvo/zoda/sync/settledReads";
 import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
 // @ts-expect-error React Native brings it, without types.
@@ -164,6 +166,22 @@ test("a read after a write does not join a request that started before it", asyn
     { read: 4 },
     { read: 2 },
   ]);
+});
+
+test.each<[string, string, (path: string) => unknown]>([
+  ["/v1/account/defaults", "a write", (path) => requestJson(path, { method: "PUT" })],
+  ["/v1/workspaces", "a write", (path) => requestJson(path, { method: "PUT" })],
+  ["/v1/llm/providers", "an event", () => emitControlInvalidation({ topic: "extensions" })],
+])("the real host sends a new request for %s after %s", async (path, _cause, invalidate) => {
+  const { answer, release } = holdResponses();
+  createRoutedHost({ [`GET ${path}`]: () => answer(path, {}), [`PUT ${path}`]: {} });
+  const before = requestJson(path);
+  await vi.advanceTimersByTimeAsync(0);
+  await invalidate(path);
+  const after = requestJson(path);
+  await vi.advanceTimersByTimeAsync(0);
+  release();
+  expect(await Promise.all([before, after])).toEqual([{ read: 1 }, { read: 2 }]);
 });
 
 test("a settled read is served from the cache until a write invalidates its group", async () => {

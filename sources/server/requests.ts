@@ -20,7 +20,7 @@ import {
   settledGroupsInvalidatedByWrite,
   settledReadGroup,
 } from "@zanvo/zoda/sync/settledReads";
-import { type RefusedAnswer, responseFailure } from "./httpResponseError";
+import { type FailedResponse, responseFailure } from "./httpResponseError";
 
 export { discardResponseBody } from "@zanvo/zoda/host/http";
 export {
@@ -39,12 +39,15 @@ const DEFAULT_RETRY_MILLISECONDS = 1000;
 const MAXIMUM_RETRY_MILLISECONDS = 10_000;
 
 /** A response whose body has been read once, so that callers can share it. */
-interface SettledResponse extends RefusedAnswer {
+interface SettledResponse extends FailedResponse {
   readonly ok: boolean;
   readonly contentType: string | null;
 }
 
 const identityReads = createSharedOperations<string, unknown>();
+
+/** The requests of shared and cached reads that are waiting for a response, invalidated or not. */
+const pendingReads = new Set<{ readonly path: string }>();
 
 /**
  * Resolves with the parsed JSON, or undefined for a 204. Rejects with HttpResponseError for a
@@ -187,7 +190,7 @@ async function stringOrEmpty(read: () => Promise<string | null | undefined>): Pr
 }
 
 async function fetchBody(path: string, headers: Headers): Promise<SettledResponse> {
-  const response = await fetchRetryingBusyRead(path, { headers });
+  const response = await fetchSharedRead(path, headers);
   return {
     ok: response.ok,
     status: response.status,
@@ -197,6 +200,21 @@ async function fetchBody(path: string, headers: Headers): Promise<SettledRespons
     contentType: response.headers.get("content-type"),
     retryAfter: response.headers.get("retry-after"),
   };
+}
+
+/**
+ * A second request for a pending path starts only after the first was invalidated. The host would
+ * merge the two GETs and we would cache the stale response, so "no-store" keeps them apart.
+ */
+async function fetchSharedRead(path: string, headers: Headers): Promise<Response> {
+  const overlaps = [...pendingReads].some((read) => read.path === path);
+  const read = { path };
+  pendingReads.add(read);
+  try {
+    return await fetchRetryingBusyRead(path, { headers, ...(overlaps && { cache: "no-store" }) });
+  } finally {
+    pendingReads.delete(read);
+  }
 }
 
 /** Retries a GET once after a 503, waiting for the time given in Retry-After. */
