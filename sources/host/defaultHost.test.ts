@@ -59,6 +59,21 @@ test("explicit changes notify at once, provider changes are batched into one not
   expect(onChange).toHaveBeenCalledTimes(3);
 });
 
+test("a listener subscribed twice is called once, and its error reaches the caller", () => {
+  const onChange = vi.fn();
+  subscribeDefaultZanvoZodaHostChanges(onChange);
+  const stop = subscribeDefaultZanvoZodaHostChanges(onChange);
+  setTestHost();
+  expect(onChange).toHaveBeenCalledTimes(1);
+  onChange.mockImplementationOnce(() => {
+    throw new Error("broken");
+  });
+  expect(() => setTestHost()).toThrow("broken");
+  stop();
+  setTestHost();
+  expect(onChange).toHaveBeenCalledTimes(2);
+});
+
 test("the active account comes from the explicit host and scopes the storage keys", () => {
   expect(accountScopedStorageKey("theme")).toBeNull();
   const shown = setTestHost({ accountId: "shown" });

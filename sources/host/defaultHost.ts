@@ -1,5 +1,4 @@
 /** Tracks the default code host, which code outside React uses to reach the account. */
-import { createListeners } from "@zanvo/zoda/lib/store";
 import type { ZanvoZodaHost } from "./hostTypes";
 
 /** Kept on `globalThis`, so that it is shared even if this module is loaded more than once. */
@@ -11,7 +10,7 @@ interface ZanvoZodaDefaultHostState {
 
 const STATE_NAME = "__zanvoZodaDefaultHostState__";
 
-const changes = createListeners({ throwListenerFailures: true });
+const listeners = new Set<() => void>();
 let notificationPending = false;
 let accountIdResolver: (() => unknown) | null = null;
 
@@ -60,9 +59,16 @@ export function unregisterDefaultZanvoZodaHostProvider(providerKey: unknown): vo
   if (getDefaultHostState().providerHosts.delete(providerKey)) notifySoon();
 }
 
-/** Listeners must not throw: the error would propagate to the code that changed the host. */
-export const subscribeDefaultZanvoZodaHostChanges: (listener: () => void) => () => void =
-  changes.subscribe;
+/**
+ * A listener subscribed twice is held once. Listeners must not throw: the error would propagate to
+ * the code that changed the host.
+ */
+export function subscribeDefaultZanvoZodaHostChanges(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+  };
+}
 
 export function registerActiveAccountIdResolver(resolver: () => unknown): void {
   accountIdResolver = resolver;
@@ -91,7 +97,9 @@ function getDefaultHostState(): ZanvoZodaDefaultHostState {
 }
 
 function notifyDefaultZanvoZodaHostChanged(): void {
-  changes.emit();
+  for (const listener of [...listeners]) {
+    if (listeners.has(listener)) listener();
+  }
 }
 
 /** Screens register several providers while rendering, so notify once, in a microtask. */
