@@ -1,8 +1,7 @@
+/** Translates the control hub's events into invalidations of cached state. */
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { emitControlInvalidation } from "./controlInvalidation";
 import type { DurableEvent } from "./realtimeSession";
-
-/** Translates the control hub's events into invalidations of cached state. */
 
 const STATE_FOLDER = "/.zanvo/";
 const CHECKPOINTS_FOLDER = "/.zanvo/checkpoints/";

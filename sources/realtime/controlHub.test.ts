@@ -91,7 +91,7 @@ test("every event is routed to its consumer", async () => {
   transport.onUpdate(update);
   transport.onUpdate(update);
   const stopFailing = transport.onEphemeral(() => {
-    throw new Error("A handler of its own.");
+    throw new Error("A broken handler.");
   });
   transport.onEphemeral(ephemeral);
   transport.start();
@@ -286,7 +286,7 @@ test("in the desktop shell it stays connected in the background", async () => {
 
 test("a throwing task listener breaks neither connecting nor stopping", async () => {
   const stopFailing = subscribeBackgroundTasks(() => {
-    throw new Error("A listener of its own.");
+    throw new Error("A broken listener.");
   });
   transport.start();
   await connected();
@@ -308,9 +308,14 @@ test("a failed token request is retried, and the tasks are fetched once in the m
   const reconnected = vi.fn();
   const taskRead = spyOnTaskReads();
   transport.onReconnect(reconnected);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   transport.start();
-  await eventually(() => expect(replies).toEqual([]));
+  await eventually(() => expect(warned).toHaveBeenCalledTimes(1));
+  await vi.advanceTimersByTimeAsync(750);
+  await eventually(() => expect(warned).toHaveBeenCalledTimes(2));
   expect(taskRead).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(1500);
+  vi.useRealTimers();
   await connected();
   // The tasks fetched while disconnected may be stale, so they are fetched again.
   expect(taskRead).toHaveBeenCalledTimes(2);

@@ -7,8 +7,8 @@ import {
   type ITransport,
   LogLevel,
 } from "@microsoft/signalr";
+import { createLog } from "@zanvo/zoda/lib/log";
 import { isRecord } from "@zanvo/zoda/lib/records";
-import { redactedFailure } from "@zanvo/zoda/lib/redaction";
 import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import {
@@ -36,6 +36,8 @@ import type {
   SyncUpdateTransport,
   SyncUpdateTransportDependencies,
 } from "./syncUpdateTransport";
+
+const log = createLog("control-hub");
 
 const HUB_PATH = "/hubs/control";
 const SERVER_TIMEOUT_MS = 30_000;
@@ -185,7 +187,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
         void this.refreshBackgroundTasksSafely();
       }
       this.scheduleInitialRetry();
-      console.warn("[control-hub] connection failed", redactedFailure(failure));
+      log.warn("connection failed", failure);
     }
   }
 
@@ -297,7 +299,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     try {
       await refreshBackgroundTasks();
     } catch (failure) {
-      console.warn("[control-hub] background-task snapshot failed", redactedFailure(failure));
+      log.warn("background-task snapshot failed", failure);
     }
   }
 
@@ -342,8 +344,9 @@ function isInBackground(appActive: boolean): boolean {
 function setRealtimeConnected(connected: boolean): void {
   try {
     setBackgroundTaskRealtimeConnected(connected);
-  } catch {
+  } catch (error) {
     // A throwing task listener must not break the connection, or leave it open after `stop`.
+    log.warn("A background-task listener threw.", error);
   }
   setControlRealtimeConnected(connected);
 }
