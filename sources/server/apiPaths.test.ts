@@ -99,3 +99,19 @@ test("file paths are recognized", () => {
   expect(paths.isFileContentPath("/v1/filesystem")).toBe(false);
   expect(paths.isFileContentPath({})).toBe(false);
 });
+
+test("no builder lets an argument add or remove a path segment", () => {
+  const { isFileContentPath: _, encodeProjectIntelligencePathSegment: __, ...builders } = paths;
+  for (const [name, builder] of Object.entries(builders)) {
+    for (const id of ["..", "a/../b"]) {
+      let path: string;
+      try {
+        path = Reflect.apply(builder, undefined, Array(builder.length).fill(id));
+      } catch (error) {
+        expect(String(error), name).toMatch(/path is invalid|Unknown /);
+        continue;
+      }
+      expect(new URL(path, "https://code.example").pathname, name).toBe(path.split("?")[0]);
+    }
+  }
+});

@@ -1,8 +1,8 @@
+/** Builders for the code server's request paths that several clients share. */
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { pathSegment, verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { pathTemplate, requestPath, requestQuery } from "./requestPath";
 
-/** Builders for the code server's request paths that several clients share. */
 type PathValue = string | number;
 type Query = string | URLSearchParams;
 

@@ -25,9 +25,9 @@ export function createPrivateBackupOperations<Json, Raw>(
         const previous = verbatimPathSegment(action.deletePrevious);
         return sendRaw(`/v1/backups/restore/previous/${previous}/delete`, init);
       }
-      const answersJson = action === "authorize" || action === "recovery-key";
+      const returnsJson = action === "authorize" || action === "recovery-key";
       const path = `/v1/backups/${verbatimPathSegment(action)}`;
-      return answersJson ? sendJson(path, init) : sendRaw(path, init);
+      return returnsJson ? sendJson(path, init) : sendRaw(path, init);
     },
     restoreFromBackup: async (target: string, body: BodyInit, headers: HeadersInit) =>
       sendJson(`/v1/backups/restore/${verbatimPathSegment(target)}`, {

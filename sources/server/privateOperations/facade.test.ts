@@ -1,4 +1,4 @@
-import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { clearDefaultZanvoZodaHost, getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { afterEach, expect, test, vi } from "vitest";
 import { captureShiftIdentity } from "../shift";
@@ -75,4 +75,56 @@ test("a grant is not sent for an account that is no longer active", async () => 
   expect(answer).not.toHaveBeenCalled();
   await facade.privateGrantCapability({ grant: 1 });
   expect(answer).toHaveBeenCalledOnce();
+});
+
+const workItem = "/v1/projects/p/intelligence/work-items/i";
+
+test.each<[string, () => Promise<unknown>]>([
+  [
+    `POST ${workItem}/safety {"a":1}`,
+    () => facade.privateActOnTaskBudget(identity, "p", "i", { a: 1 }),
+  ],
+  [`GET ${workItem}/comments?limit=100`, () => facade.privateListTaskComments("p", "i")],
+  [
+    'PUT /v1/projects/p/lanes/l {"expectedRevision":2,"size":3}',
+    () => facade.privateResizeWorkLanePool("p", "l", 2, 3),
+  ],
+  [
+    'POST /v1/machines/m/computer/takeover/act {"id":"r","action":"stop"}',
+    () => facade.privateStopComputerRun("m", "r"),
+  ],
+  [
+    'POST /v1/desktop/qa-update/request {"currentCommit":"a","candidateCommit":"b"}',
+    () => facade.privateRequestQaUpdate(null, "a", "b"),
+  ],
+  ["POST /v1/files/upload bytes", () => facade.privateUploadFileAttachment("bytes")],
+  [
+    'POST /v1/authz/requests/r/decide {"choiceId":"once"}',
+    () => facade.privateDecideAuthorizationRequest("r", "once"),
+  ],
+  [
+    'POST /v1/health/actions/a {"findingId":"f"}',
+    () => facade.privateRunHealthFindingAction(identity, "f", "a"),
+  ],
+  [
+    'POST /v1/machines/m/line-worker-rpc {"method":"line.worker.set","params":{"enabled":true}}',
+    () => facade.privateSetMachineLineWorker(identity, "m", true),
+  ],
+  [
+    'POST /v1/machines/m/tools-rpc {"method":"tools.view.close","params":{"viewId":"v"}}',
+    () => {
+      const owner = { host: getDefaultZanvoZodaHost(), identity, assertCurrent: vi.fn() };
+      return facade.privateCloseToolsView(owner, "m", "v");
+    },
+  ],
+])("the host receives %s", async (expected, send) => {
+  const requests: string[] = [];
+  setTestHost({
+    answer: (path, { method = "GET", body = "" }) => {
+      requests.push(`${method} ${path} ${body}`.trim());
+      return Response.json({});
+    },
+  });
+  await send();
+  expect(requests).toEqual([expected]);
 });

@@ -1,3 +1,8 @@
+/**
+ * The entry point for all private operations. An operation's first argument is what it is bound to,
+ * if anything (an identity, an owner or a server URL); its own arguments follow. See each family's
+ * module for its paths, and `transports.ts` for results and errors.
+ */
 import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { zanvoZodaFetch } from "@zanvo/zoda/host/http";
 import { requestJson, requestOk } from "../requests";
@@ -24,7 +29,6 @@ import { createPrivateToolsOperations } from "./tools";
 import {
   budgetTransport,
   connectionJsonTransport,
-  connectionOkTransport,
   desktopBaseTransport,
   directBaseTransport,
   firstRunRestoreTransport,
@@ -40,12 +44,6 @@ import {
   type ToolsOwner,
   toolsTransport,
 } from "./transports";
-
-/**
- * The entry point for all private operations. An operation's first argument is what it is bound to,
- * if anything (an identity, an owner or a server URL); its own arguments follow. See each family's
- * module for its paths, and `transports.ts` for results and errors.
- */
 
 type Operation = (...args: never[]) => unknown;
 
@@ -161,10 +159,10 @@ export function privateProbeDesktopCore(baseUrl: string, signal?: AbortSignal): 
   return createPrivateDesktopOperations(directBaseTransport(baseUrl)).probeCore(signal);
 }
 
-export function privateListRecorderScreenSources<Answer>(
-  fetcher: SuppliedFetcher<Answer>,
+export function privateListRecorderScreenSources<Result>(
+  fetcher: SuppliedFetcher<Result>,
   signal?: AbortSignal,
-): Promise<Answer> {
+): Promise<Result> {
   const supplied = createPrivateDesktopOperations(suppliedFetcherTransport(fetcher));
   return supplied.listRecorderScreenSources(signal);
 }
@@ -311,7 +309,7 @@ export const privateSetMachineLineWorker = lines("setMachineWorker");
 
 // Connections: a response that arrives after the account changed is dropped
 
-const shiftConnections = createPrivateConnectionOperations(shiftTransport(), connectionOkTransport);
+const shiftConnections = createPrivateConnectionOperations(shiftTransport(), requestOk);
 export const privateGetConnection = shiftConnections.getConnection;
 export const privateListConnectionProviders = shiftConnections.listConnectionProviders;
 export const privateStartConnection = shiftConnections.startConnection;
@@ -351,15 +349,12 @@ export function privateGrantCapability(
 }
 
 function shiftConnectionsOf(identity: ShiftRequestIdentity | null | undefined) {
-  return createPrivateConnectionOperations(shiftTransport(identity), connectionOkTransport);
+  return createPrivateConnectionOperations(shiftTransport(identity), requestOk);
 }
 
 // These three use whichever account is signed in when they are sent
 
-const connections = createPrivateConnectionOperations(
-  connectionJsonTransport,
-  connectionOkTransport,
-);
+const connections = createPrivateConnectionOperations(connectionJsonTransport, requestOk);
 export const privateConnectMcpServer = connections.connectMcpServer;
 export const privateCompleteConnectionFlow = connections.completeConnectionFlow;
 export const privateDeleteConnection = connections.deleteConnection;

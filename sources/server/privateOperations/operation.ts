@@ -1,8 +1,11 @@
+/** The request options that an operation hands to its transport. */
+export type PrivateOperationInit = RequestInit;
+
 /**
  * Sends the requests of a family of private operations. The transport knows the account and the
  * server, and decides whether the family gets the `Response` or its parsed JSON.
  */
-export type PrivateOperationFetch<Result, Init = RequestInit> = (
+export type PrivateOperationFetch<Result, Init = PrivateOperationInit> = (
   path: string,
   init?: Init,
 ) => Promise<Result>;
@@ -18,6 +21,6 @@ export function withJson(
   method: "POST" | "PUT" | "PATCH",
   body: unknown,
   signal?: AbortSignal,
-): RequestInit {
+): PrivateOperationInit {
   return { method, body: JSON.stringify(body), signal };
 }

@@ -1,17 +1,23 @@
 import { requestPath } from "../requestPath";
 import { type PrivateOperationFetch, withJson } from "./operation";
 
+/** The body of every request to a machine's Tools host. */
+interface ToolsRpcRequest {
+  readonly method: string;
+  readonly params: object;
+}
+
 export function createPrivateToolsOperations<Result>(send: PrivateOperationFetch<Result>) {
   /** Makes an RPC call to the machine's Tools host. */
   const call = async (
     machineId: string,
     method: string,
-    params: unknown,
+    params: object,
     signal?: AbortSignal,
   ): Promise<Result> =>
     send(
       requestPath`/v1/machines/${machineId}/tools-rpc`,
-      withJson("POST", { method, params }, signal),
+      withJson("POST", { method, params } satisfies ToolsRpcRequest, signal),
     );
 
   return {

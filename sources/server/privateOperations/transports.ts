@@ -1,18 +1,17 @@
-import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import type { RequestIdentity, ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
-import { assertRequestIdentity, zanvoZodaFetch } from "@zanvo/zoda/host/http";
-import { abortError, linkAbort, throwIfAborted } from "@zanvo/zoda/lib/abort";
-import { requestJson, requestJsonForIdentity, requestOk, requestOkForIdentity } from "../requests";
-import { type ShiftRequestIdentity, shiftRequest } from "../shift";
-import type { ConnectionRequestInit } from "./connections";
-import { JSON_CONTENT, type PrivateOperationFetch } from "./operation";
-import { readToolsRequestError, toolsRequestCanceled } from "./toolsRequestError";
-
 /**
  * The transports that the families of private operations are built on. Each decides which account
  * and server a request goes to; the identity-bound ones drop a response that arrives after those
  * changed.
  */
+import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import type { RequestIdentity, ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { assertRequestIdentity, zanvoZodaFetch } from "@zanvo/zoda/host/http";
+import { abortError, linkAbort, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { requestJson, requestJsonForIdentity, requestOkForIdentity } from "../requests";
+import { type ShiftRequestIdentity, shiftRequest } from "../shift";
+import type { ConnectionRequestInit } from "./connections";
+import { JSON_CONTENT, type PrivateOperationFetch } from "./operation";
+import { readToolsRequestError, toolsRequestCanceled } from "./toolsRequestError";
 
 /** The caller that requests an execution host's agent runtimes. */
 export interface RuntimeOwner {
@@ -166,17 +165,16 @@ export function shiftTransport(
   return (path, init) => shiftRequest(path, identity ? { ...init, identity } : init);
 }
 
-/**
- * These two transports send the body unchanged, so use them only for operations that pass a string.
- */
-export const connectionJsonTransport = requestJson as PrivateOperationFetch<
+/** Sends the body unchanged, so it serves only the operations that pass JSON text or no body. */
+export const connectionJsonTransport: PrivateOperationFetch<
   unknown,
   ConnectionRequestInit
->;
-export const connectionOkTransport = requestOk as PrivateOperationFetch<
-  Response,
-  ConnectionRequestInit
->;
+> = async (path, { body, ...init } = {}) => {
+  if (body !== undefined && typeof body !== "string") {
+    throw new TypeError("This transport sends only JSON text.");
+  }
+  return requestJson(path, { ...init, body });
+};
 
 /** For operations that only build a path. */
 export const pathOnlyTransport: PrivateOperationFetch<never> = async () => {
