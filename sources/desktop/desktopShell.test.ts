@@ -1,5 +1,7 @@
-import { afterEach, expect, test } from "vitest";
+import { setImmediate as flushPromises } from "node:timers/promises";
+import { afterEach, expect, test, vi } from "vitest";
 import * as bridge from "./desktopShell";
+import { zanvoNativeSubscribeAppWindowNavigation } from "./shellNavigation";
 import * as shortcuts from "./shellShortcuts";
 import * as surfaces from "./shellSurfaces";
 import { installTestShell, removeTestShell } from "./testing/testShell";
@@ -165,26 +167,29 @@ test("each recorder entry is taken once, including one from before the subscript
     },
   });
   let opened = 0;
-  const settle = () => new Promise((resolve) => setTimeout(resolve));
   const end = await surfaces.zanvoNativeSubscribeRecorderEntry(() => {
     opened += 1;
   });
-  await settle();
+  const afterTakes = async (count: number): Promise<void> => {
+    await vi.waitFor(() => expect(shell.commands).toHaveLength(count));
+    await flushPromises();
+  };
+  await afterTakes(1);
   expect(opened).toBe(1);
 
   shell.send("recording-start-open");
-  await settle();
+  await afterTakes(2);
   expect(opened).toBe(1);
 
   waiting = true;
   shell.send("recording-start-open");
-  await settle();
+  await afterTakes(3);
   expect(opened).toBe(2);
 
   waiting = true;
   shell.send("recording-start-open");
   end();
-  await settle();
+  await afterTakes(4);
   expect(opened).toBe(2);
   expect(shell.listeners()).toBe(0);
 });
@@ -202,4 +207,39 @@ test("events with a malformed payload are dropped", async () => {
     shell.send("lip:takeover-session", payload);
   }
   expect(payloads).toEqual([" s1 ", ["summary"], "s2"]);
+});
+
+test.each<[string, (listener: (value: unknown) => void) => Promise<() => void>, unknown]>([
+  ["lip:command", surfaces.zanvoNativeSubscribeLipCommands, "sent"],
+  ["zanvo-app-window-navigate", zanvoNativeSubscribeAppWindowNavigation, "sent"],
+  [
+    "suite-manager-open-requested",
+    surfaces.zanvoNativeSubscribeManagerOpenRequested,
+    expect.objectContaining({ payload: "sent" }),
+  ],
+  [
+    "suite-designer-open-requested",
+    surfaces.zanvoNativeSubscribeWorkflowDesignerOpenRequested,
+    expect.objectContaining({ payload: "sent" }),
+  ],
+])("%s reaches its listener until it unsubscribes", async (event, subscribe, expected) => {
+  const shell = installTestShell();
+  const listener = vi.fn();
+  const end = await subscribe(listener);
+  shell.send(event, "sent", "main");
+  expect(listener.mock.calls).toEqual([[expected]]);
+  end();
+  await vi.waitFor(() => expect(shell.listeners()).toBe(0));
+});
+
+test("the tools palette's two events reach their own listeners, which are removed together", async () => {
+  const shell = installTestShell();
+  const [onShow, onHidden] = [vi.fn(), vi.fn()];
+  const end = await surfaces.zanvoNativeSubscribeToolsPalette(onShow, onHidden);
+  shell.send("tools-palette:show");
+  expect([onShow.mock.calls.length, onHidden.mock.calls.length]).toEqual([1, 0]);
+  shell.send("tools-palette:hidden");
+  expect([onShow.mock.calls.length, onHidden.mock.calls.length]).toEqual([1, 1]);
+  end();
+  await vi.waitFor(() => expect(shell.listeners()).toBe(0));
 });

@@ -1,14 +1,13 @@
+/**
+ * Wrappers for the desktop shell's commands. Results typed `unknown` are passed through
+ * unvalidated. Outside the shell a command rejects, unless its comment says otherwise.
+ */
 import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import type { UnknownRecord } from "@zanvo/zoda/lib/records";
 import { invokeShell, loadDesktopShell } from "@zanvo/zoda/platform/desktopShell";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import * as v from "valibot";
 import { isProductAvailable } from "./productPolicy";
-
-/**
- * Wrappers for the desktop shell's commands. Results typed `unknown` are passed through
- * unvalidated. Outside the shell a command rejects, unless its comment says otherwise.
- */
 
 export {
   hasDesktopShell as isDesktopShell,

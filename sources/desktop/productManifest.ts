@@ -104,6 +104,8 @@ export const PRODUCT_MANIFEST = {
   },
 } as const;
 
+export type ProductManifest = typeof PRODUCT_MANIFEST;
+
 function directory(
   id: string,
   displayName: string,

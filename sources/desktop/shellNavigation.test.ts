@@ -1,3 +1,4 @@
+import { setImmediate as flushPromises } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import {
   zanvoNativeSubscribeMainNavigation,
@@ -67,11 +68,26 @@ test("the manager signals readiness once it is listening, and again on each requ
   cancel.abort();
   send({ target: null });
   shell.send("zanvo-manager-navigation-pending", undefined, "manager");
-  await new Promise((resolve) => setTimeout(resolve));
+  await flushPromises();
   expect(notifications).toHaveLength(3);
   expect(shell.received).toHaveLength(2);
   end();
   expect(shell.listeners()).toBe(0);
+});
+
+test("a repeated readiness signal that fails is logged, and the listeners stay", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const shell = installTestShell({}, "manager");
+  await zanvoNativeSubscribeManagerNavigation(() => undefined);
+  shell.received.push = () => {
+    throw new Error("closed");
+  };
+  shell.send("zanvo-manager-navigation-pending", undefined, "manager");
+  await vi.waitFor(() =>
+    expect(warn).toHaveBeenCalledWith("[Zanvo Manager] could not receive navigation:", "closed"),
+  );
+  expect(shell.listeners()).toBe(2);
+  warn.mockRestore();
 });
 
 test("a manager that fails to signal readiness removes its listeners", async () => {

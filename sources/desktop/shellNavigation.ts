@@ -1,11 +1,13 @@
-import { loadDesktopShell } from "@zanvo/zoda/platform/desktopShell";
-import * as v from "valibot";
-import type { ManagerNavigationTarget } from "./desktopShell";
-
 /**
  * Subscriptions to the shell's navigation requests. Each resolves to an unsubscribe function and
  * rejects outside the shell. An aborted signal only mutes the listener; it does not unsubscribe.
  */
+import { createLog } from "@zanvo/zoda/lib/log";
+import { loadDesktopShell } from "@zanvo/zoda/platform/desktopShell";
+import * as v from "valibot";
+import type { ManagerNavigationTarget } from "./desktopShell";
+
+const log = createLog("Zanvo Manager");
 
 const mainNavigationRequest = v.object({
   accountId: v.string(),
@@ -73,7 +75,7 @@ export async function zanvoNativeSubscribeManagerNavigation(
     endings.push(
       await window.listen("zanvo-manager-navigation-pending", () => {
         announceReady().catch((error: unknown) => {
-          console.warn("[Zanvo Manager] could not receive navigation:", error);
+          log.warn("could not receive navigation:", error);
         });
       }),
     );

@@ -1,4 +1,5 @@
-import { afterEach, expect, test } from "vitest";
+import { setImmediate as flushPromises } from "node:timers/promises";
+import { afterEach, expect, test, vi } from "vitest";
 import { zanvoNativeCaptureShortcutPort, zanvoNativeRecordingHotkeysPort } from "./shellShortcuts";
 import { installTestShell, removeTestShell } from "./testing/testShell";
 
@@ -69,25 +70,24 @@ test("of two overlapping capture shortcut changes, only the later one is reporte
   const shell = installTestShell({
     capture_shortcut_get: () => new Promise((resolve) => reads.push(resolve)),
   });
-  const settle = () => new Promise((resolve) => setTimeout(resolve));
   const notifications: unknown[] = [];
   const end = await zanvoNativeCaptureShortcutPort("area")?.subscribe((it) =>
     notifications.push(it),
   );
   shell.send("capture-shortcut:changed");
   shell.send("capture-shortcut:changed");
-  await settle();
+  await vi.waitFor(() => expect(reads).toHaveLength(2));
   reads[1]?.("new");
-  await settle();
+  await flushPromises();
   reads[0]?.("old");
-  await settle();
+  await flushPromises();
   expect(notifications).toEqual(["new"]);
   expect(shell.commands[0]).toEqual(["capture_shortcut_get", { mode: "area" }]);
 
   shell.send("capture-shortcut:changed");
-  await settle();
+  await vi.waitFor(() => expect(reads).toHaveLength(3));
   end?.();
   reads[2]?.("late");
-  await settle();
+  await flushPromises();
   expect(notifications).toEqual(["new"]);
 });

@@ -1,3 +1,7 @@
+/**
+ * Access to the system-wide shortcuts that the shell registers. Each port is null outside the
+ * shell.
+ */
 import { invokeShell, listenToShell } from "@zanvo/zoda/platform/desktopShell";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import {
@@ -6,11 +10,6 @@ import {
   type RecordingHotkeyAction,
   type RecordingHotkeysState,
 } from "./recordingHotkeys";
-
-/**
- * Access to the system-wide shortcuts that the shell registers. Each port is null outside the
- * shell.
- */
 
 export interface RecordingHotkeysPort {
   read(): Promise<RecordingHotkeysState>;

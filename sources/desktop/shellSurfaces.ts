@@ -1,12 +1,11 @@
-import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
-import { invokeShell, listenToShell, type ShellEvent } from "@zanvo/zoda/platform/desktopShell";
-import { hasDesktopShell } from "@zanvo/zoda/platform/target";
-
 /**
  * Commands and events for the shell's extra surfaces: the lip at the screen's edge, the tools
  * palette, the live session mini window and the recorder. Each subscription resolves to an
  * unsubscribe function. Outside the shell a call rejects, unless its comment says otherwise.
  */
+import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { invokeShell, listenToShell, type ShellEvent } from "@zanvo/zoda/platform/desktopShell";
+import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 
 // The lip
 
