@@ -144,6 +144,20 @@ test("a phone whose accounts cannot be read still offers pairing", async () => {
   expect(screen.getByText("Scan QR code")).toBeDefined();
 });
 
+test("an account that is listed only after a failed first read can be chosen", async () => {
+  await storeAccount("ada");
+  vi.spyOn(vault, "listProfiles").mockRejectedValueOnce(new Error("The device is locked."));
+  vi.stubGlobal("fetch", async () => new Response(null, { status: 503 }));
+  const { onUnlocked } = openScreen();
+  await screen.findByText("The device is locked.");
+  // Run here reads the list again but selects no account.
+  act(rememberPendingRunHereIntent);
+  await press("Connect another account");
+  await press("Back to accounts");
+  await press("ada");
+  await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+});
+
 describe("a PIN", () => {
   test("opens the account, and wrong ones block it for a while", async () => {
     vi.useFakeTimers({ toFake: ["Date"] });

@@ -122,9 +122,9 @@ function SetupPages({
     error,
     isLocalOnPhoneTarget: isOnPhoneTargetProfile(selectedProfile),
   });
-  // Auto-unlock runs only once; after a failure the user has to ask for the unlock.
+  // Auto-unlock runs only once, and only for a selected profile; otherwise the user has to ask.
   const wasTried = single !== null && screen.autoUnlockTried.has(single.profileId);
-  const isOpening = state.busy || !wasTried;
+  const isOpening = state.busy || (selectedProfile !== null && !wasTried);
   if (autoUnlocks && isOpening && !state.pendingPairingLink) return <WaitingView />;
   if (mode === "welcome") return <WelcomePage screen={screen} hasAccounts={profiles.length > 0} />;
   if (mode !== "choose" || profiles.length === 0) {
