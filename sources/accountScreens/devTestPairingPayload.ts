@@ -5,7 +5,7 @@ import {
   parseDevicePairingPayload,
 } from "@zanvo/zoda/pairing/devicePairingOffer";
 
-/** The offer in a local server's answer, held to the rules of every pairing link. */
+/** Parses the offer in a local server's response, by the same rules as a pairing link. */
 export function devTestPairingPayload(serverUrl: string, answer: unknown): DevicePairingOobPayload {
   const offer = readAnswer(serverUrl, answer);
   const checked = offer && parseDevicePairingPayload(pairingPayloadToDeepLink(offer));

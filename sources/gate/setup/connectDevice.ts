@@ -28,13 +28,6 @@ import {
   startSetup,
 } from "./storedAccount";
 
-export function normalizeCloudZoda(typed: string): string {
-  return typed
-    .toUpperCase()
-    .replace(/[^A-Z0-9]/g, "")
-    .slice(0, 10);
-}
-
 export function connectCloudZoda(session: GateSession): Promise<void> {
   const { store } = session;
   return whileConnecting(session, async (abandoned) => {

@@ -9,7 +9,7 @@ import { createPairingRelay } from "../../../dev/platform/pairingRelay";
 import { lockOpenAccount } from "../accountTransitions";
 import { unlockProfile } from "../profileUnlock";
 import { SERVER_URL, testDevice } from "../testing/testDevice";
-import { connectCloudZoda, normalizeCloudZoda } from "./connectDevice";
+import { connectCloudZoda } from "./connectDevice";
 import { createAccount, finishAccountSetup } from "./createAccount";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
 import { recoverAccount } from "./recoverAccount";
@@ -174,10 +174,6 @@ test("an unknown cloud code is reported", async () => {
     error: expect.stringContaining("This code isn’t available."),
     form: { cloudZoda: "" },
   });
-});
-
-test("a typed cloud code keeps ten upper-case letters and digits", () => {
-  expect(normalizeCloudZoda("ab-cd 12ß34_56789")).toBe("ABCD12SS34");
 });
 
 test("a development pairing id cannot lead to another endpoint", async () => {

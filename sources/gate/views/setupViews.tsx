@@ -1,4 +1,5 @@
 /** Wires the presentational setup steps to the gate's state and flows. */
+import { normalizeCloudZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
 import { AuthV3ConnectStep } from "@zanvo/zoda/accountScreens/connectStep";
 import {
   AuthV3CreateStep,
@@ -24,7 +25,6 @@ import { isPairingOnlyAuthPlatform } from "../initialProfileRoute";
 import {
   connectCloudZoda,
   findNearbyDevice,
-  normalizeCloudZoda,
   pairLocalDevelopmentServer,
 } from "../setup/connectDevice";
 import { createAccount, finishAccountSetup } from "../setup/createAccount";

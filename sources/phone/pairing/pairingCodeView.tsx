@@ -1,10 +1,11 @@
+import { normalizeCloudZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
 import { CodeField } from "@zanvo/zoda/accountScreens/codeField";
 import type { ReactElement } from "react";
 import { Keyboard, StyleSheet, Text, View } from "react-native";
 import { setupText } from "../accounts/setupPage";
 import { LinkButton, PrimaryButton, SetupNotice } from "../accounts/setupPieces";
 import { ConnectCard, ConnectDevicePath } from "./connectCard";
-import { isPairingCode, typedPairingCode } from "./pairingCodeText";
+import { isPairingCode } from "./pairingCodeText";
 
 export interface PairingCodeViewProps {
   readonly code: string;
@@ -48,7 +49,7 @@ export function PairingCodeView({
           accessibilityLabel="Pairing code"
           value={code}
           // No `maxLength`: it would truncate a pasted code before its spaces are removed.
-          onChangeText={(text) => onChangeCode(typedPairingCode(text))}
+          onChangeText={(text) => onChangeCode(normalizeCloudZoda(text))}
           onSubmitEditing={redeem}
           placeholder="••••••"
           autoFocus
