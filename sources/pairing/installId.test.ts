@@ -2,7 +2,11 @@ import { beforeEach, expect, it, vi } from "vitest";
 
 const KEY = "zanvo.standalone.installId.v1";
 
-const device = vi.hoisted(() => ({ items: new Map<string, string>(), readable: true }));
+const device = vi.hoisted(() => ({
+  items: new Map<string, string>(),
+  readable: true,
+  writable: true,
+}));
 
 vi.mock("@zanvo/zoda/platform/secureStore", () => ({
   openSecureStore: () => ({
@@ -10,13 +14,17 @@ vi.mock("@zanvo/zoda/platform/secureStore", () => ({
       if (!device.readable) throw new Error("The device is locked.");
       return device.items.get(key) ?? null;
     },
-    set: async (key: string, value: string) => void device.items.set(key, value),
+    set: async (key: string, value: string) => {
+      if (!device.writable) throw new Error("The device is full.");
+      device.items.set(key, value);
+    },
   }),
 }));
 
 beforeEach(() => {
   device.items.clear();
   device.readable = true;
+  device.writable = true;
 });
 
 /** Simulates an app restart by reloading the module. */
@@ -42,4 +50,23 @@ it("does not overwrite an id that it failed to read", async () => {
   expect(await getStandaloneInstallId()).toBe(standIn);
   device.readable = true;
   expect(await getStandaloneInstallId()).toBe("kept");
+});
+
+it("keeps an id that it failed to write, and stores it on a later call", async () => {
+  device.writable = false;
+  const { getStandaloneInstallId } = await startApp();
+  const id = await getStandaloneInstallId();
+  device.writable = true;
+  expect(await getStandaloneInstallId()).toBe(id);
+  expect(device.items.get(KEY)).toBe(id);
+});
+
+it("offers a store for other ids that hides its failures", async () => {
+  const { getItem, setItem } = (await startApp()).getStandaloneDeviceIdStore();
+  await setItem("device", "first");
+  device.writable = false;
+  await setItem("device", "second");
+  expect(await getItem("device")).toBe("first");
+  device.readable = false;
+  expect(await getItem("device")).toBeNull();
 });
