@@ -19,6 +19,7 @@ import { liveWork } from "./features/liveWork";
 import { notifications } from "./features/notifications";
 import { providerMarks } from "./features/providerMarks";
 import { sessionMarks } from "./features/sessionMarks";
+import { startupVisuals } from "./features/startupVisuals";
 import { avatars } from "./kit/avatars";
 import { badges } from "./kit/badges";
 import { buttons } from "./kit/buttons";
@@ -92,6 +93,7 @@ const FAMILIES: Readonly<Record<string, ControlFamily>> = {
   pageDialogs,
   desktopChrome,
   accounts,
+  startupVisuals,
   chatTranscripts,
   chatParts,
   toolCalls,
