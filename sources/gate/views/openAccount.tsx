@@ -30,6 +30,7 @@ export function OpenAccount({ session, state, runtime, children }: OpenAccountPr
         }}
         onManage={() => leave({ kind: "view", view: "chooser" })}
         onRecover={() => leave({ kind: "view", view: "recovering" })}
+        // This joins another account from this device; no screen here creates a pairing code.
         onConnect={() => leave({ kind: "view", view: "connecting" })}
         onAdd={() => leave({ kind: "view", view: "add-account" })}
         onLock={() => void lockOpenAccount(session)}
