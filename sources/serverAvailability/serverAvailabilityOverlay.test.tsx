@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
+import { Dialog } from "@zanvo/zoda/ui/overlays/standardModal";
 import { afterEach, expect, test, vi } from "vitest";
 import { ServerAvailabilityOverlay } from "./serverAvailabilityOverlay";
 
@@ -32,6 +33,33 @@ test("the overlay covers the page during an outage and leaves when the server is
   expect(screen.queryByRole("alert")).toBeNull();
   expect([draft.isConnected, draft.closest("[inert]")]).toEqual([true, null]);
   expect(screen.getByTestId("desktop-shell-content").style.zIndex).toBe("1");
+});
+
+test("an open dialog is hidden during an outage and comes back with what was typed", () => {
+  const close = vi.fn();
+  const page = (phase: "available" | "unavailable") => (
+    <ServerAvailabilityOverlay serverUrl="https://zanvo.test" previewPhase={phase}>
+      <Dialog visible title="Rename" onClose={close}>
+        <input aria-label="Name" />
+      </Dialog>
+    </ServerAvailabilityOverlay>
+  );
+  const press = (key: string) => fireEvent.keyDown(document.body, { key });
+  const { rerender } = render(page("available"));
+  fireEvent.change(screen.getByLabelText("Name"), { target: { value: "Typed" } });
+
+  rerender(page("unavailable"));
+  expect(screen.queryByRole("dialog")).toBeNull();
+  const tabReachesThePage = press("Tab");
+  expect(tabReachesThePage).toBe(true);
+  press("Escape");
+  expect(close).not.toHaveBeenCalled();
+
+  rerender(page("available"));
+  expect(screen.getByRole("dialog").contains(document.activeElement)).toBe(true);
+  expect(screen.getByRole<HTMLInputElement>("textbox").value).toBe("Typed");
+  press("Escape");
+  expect(close).toHaveBeenCalledTimes(1);
 });
 
 test("a preview contacts no server", () => {

@@ -2,6 +2,7 @@ import { StatusScreen } from "@zanvo/zoda/accountScreens/statusScreen";
 import { isLoopbackServerUrl } from "@zanvo/zoda/appVersion/appVersion";
 import { zanvoNativeBundledBackendStarting } from "@zanvo/zoda/desktop/desktopShell";
 import { useDesktopChromeOverlayActive } from "@zanvo/zoda/shell/chromeRegistrations";
+import { ScreenCoveredContext } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { PAGE_GUTTER } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
@@ -37,7 +38,7 @@ export function ServerAvailabilityOverlay({
   return (
     <>
       <View style={styles.screen} {...{ inert: isBlocking }}>
-        {children}
+        <ScreenCoveredContext value={isBlocking}>{children}</ScreenCoveredContext>
       </View>
       {isBlocking && (
         <View

@@ -1,9 +1,9 @@
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
-import { type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from "react";
+import { type ReactNode, type SyntheticEvent, useContext, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { View } from "react-native";
 import { MOTION, useReducedMotionPreference } from "../motion/motionPrimitives";
-import { useOpeningOrder } from "./overlayFocus";
+import { ScreenCoveredContext, useOpeningOrder } from "./overlayFocus";
 
 export interface ModalLayerProps {
   readonly visible: boolean;
@@ -29,6 +29,7 @@ const ENTRANCES = {
 export function ModalLayer({ visible, animationType, children }: ModalLayerProps): ReactNode {
   const layer = useRef<HTMLDivElement>(null);
   const order = useOpeningOrder(visible);
+  const isCovered = useContext(ScreenCoveredContext);
   const window = useWindowSize();
   const entrance = useReducedMotionPreference() ? null : ENTRANCES[animationType];
 
@@ -43,6 +44,7 @@ export function ModalLayer({ visible, animationType, children }: ModalLayerProps
     <div
       ref={layer}
       data-modal-layer
+      inert={isCovered}
       {...ownEvents}
       style={{
         position: "fixed",
@@ -52,6 +54,8 @@ export function ModalLayer({ visible, animationType, children }: ModalLayerProps
         // This height excludes an on-screen keyboard.
         height: window.height,
         zIndex: order,
+        // Unlike `display: none`, this keeps scroll positions and measured sizes.
+        visibility: isCovered ? "hidden" : undefined,
         display: "flex",
         flexDirection: "column",
       }}

@@ -1,5 +1,5 @@
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
-import { useEffect, useEffectEvent, useMemo } from "react";
+import { createContext, useContext, useEffect, useEffectEvent, useMemo } from "react";
 import type { View, ViewStyle } from "react-native";
 
 /**
@@ -11,6 +11,12 @@ import type { View, ViewStyle } from "react-native";
  * - Inline popups without a panel of their own (a menu, a list of suggestions) receive Escape with
  *   `useOverlayAboveDialogs`.
  */
+
+/**
+ * True while a blocking status screen covers the screen that opened an overlay. The overlay keeps
+ * its state, but is hidden and leaves the keyboard alone until the screen is uncovered.
+ */
+export const ScreenCoveredContext = createContext(false);
 
 interface Opening {
   readonly order: number;
@@ -47,9 +53,10 @@ export function useDialogFocusBoundary({ visible, active, panel, dismiss }: Dial
   // Read during render, because a field in the panel may take the focus on mount.
   const focusedBefore = useMemo(() => (visible ? focusedElement() : null), [visible]);
   const onEscape = useEffectEvent(() => dismiss?.());
+  const isCovered = useContext(ScreenCoveredContext);
 
   useEffect(() => {
-    if (isNativeBuild || !visible || !active || !panel) return;
+    if (isNativeBuild || !visible || !active || isCovered || !panel) return;
     const container = panel as unknown as HTMLElement;
     openedFrom.set(container, focusedBefore);
     const close = open({ order, panel: container, onEscape: () => onEscape() });
@@ -63,17 +70,18 @@ export function useDialogFocusBoundary({ visible, active, panel, dismiss }: Dial
       const next = stillThere(focusedBefore) ?? topmostPanel();
       if (next) takeFocus(next);
     };
-  }, [visible, active, panel, order, focusedBefore]);
+  }, [visible, active, isCovered, panel, order, focusedBefore]);
 }
 
 export function useOverlayAboveDialogs(shown: boolean, dismiss?: () => void): void {
   const order = useOpeningOrder(shown);
   const onEscape = useEffectEvent(() => dismiss?.());
+  const isCovered = useContext(ScreenCoveredContext);
 
   useEffect(() => {
-    if (isNativeBuild || !shown) return;
+    if (isNativeBuild || !shown || isCovered) return;
     return open({ order, panel: null, onEscape: () => onEscape() });
-  }, [shown, order]);
+  }, [shown, isCovered, order]);
 }
 
 /**
