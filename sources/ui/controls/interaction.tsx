@@ -69,6 +69,7 @@ export function controlAttributes(control: ControlPressableProps): object {
   const { disabled, onPress, role = control.accessibilityRole } = control;
   return {
     ...browserSelection(role, control),
+    ...(role === "button" && { "aria-valuetext": undefined }),
     onKeyDown: (event: KeyboardEvent) => {
       const press = () => onPress?.(event as unknown as GestureResponderEvent);
       if (disabled) return;
@@ -83,17 +84,28 @@ function isOwnLinkKey({ currentTarget, target, repeat }: KeyboardEvent): boolean
   return target === currentTarget && currentTarget.tagName !== "A" && !repeat;
 }
 
+const SELECTABLE_ROLES = new Set(["tab", "option", "row", "gridcell", "treeitem"]);
+const CHECKABLE_ROLES = new Set([
+  "radio",
+  "checkbox",
+  "switch",
+  "menuitemradio",
+  "menuitemcheckbox",
+]);
+
 /**
- * In ARIA, `aria-selected` is for tabs and options; buttons use `aria-pressed`, radios
- * `aria-checked`.
+ * ARIA allows `aria-selected` on few roles. Buttons use `aria-pressed` instead, radios
+ * `aria-checked`, and links and menu items `aria-current`.
  */
 function browserSelection(role: string | undefined, control: ControlPressableProps): object {
+  const { "aria-selected": selected, "aria-current": current } = control;
+  if (!role) return { "aria-selected": undefined, "aria-checked": undefined };
+  if (SELECTABLE_ROLES.has(role)) return {};
+  if (CHECKABLE_ROLES.has(role)) return { "aria-selected": undefined };
   if (role === "button") {
-    const pressed = control["aria-selected"] && !control["aria-current"];
-    return { "aria-selected": undefined, "aria-pressed": pressed || undefined };
+    return { "aria-selected": undefined, "aria-pressed": (selected && !current) || undefined };
   }
-  const isChecked = role === "radio" || role === "checkbox" || role === "switch";
-  return isChecked ? { "aria-selected": undefined } : {};
+  return { "aria-selected": undefined, "aria-current": current ?? (selected || undefined) };
 }
 
 /**

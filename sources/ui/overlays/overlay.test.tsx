@@ -91,10 +91,19 @@ test("the variant follows from what is given, and decides the look", () => {
     return rendered;
   };
   const scrim = "rgba(0, 0, 0, 0.5)";
-  expect(look({ anchor, side: "left" })).toEqual(["column", "rgba(0, 0, 0, 0)", "false", false]);
+  expect(look({ anchor, side: "left" })).toEqual(["column", "rgba(0, 0, 0, 0)", null, false]);
   expect(look({ side: "left" })).toEqual(["row", scrim, "true", true]);
   expect(look({ side: "right" })).toEqual(["row", scrim, "true", false]);
   expect(look({})).toEqual(["column", scrim, "true", false]);
+});
+
+test.each([
+  [{}, "dialog", "true"],
+  [{ anchor, accessibilityLabel: "Hint" }, "dialog", "false"],
+  [{ anchor, accessibilityRole: "menu" }, "menu", null],
+])("only a dialog reports whether it is modal: %j", (props, role, modal) => {
+  const { panel } = renderOverlay(props);
+  expect([panel.getAttribute("role"), panel.getAttribute("aria-modal")]).toEqual([role, modal]);
 });
 
 test("a press inside an overlay does not press what it was opened from", () => {

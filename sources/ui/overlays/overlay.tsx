@@ -1,4 +1,5 @@
 import { isFiniteNumber } from "@zanvo/zoda/lib/records";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { type ReactElement, type ReactNode, useState } from "react";
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
@@ -88,6 +89,8 @@ export function Overlay(props: OverlayProps): ReactElement {
     dismiss: closeOnEscape ? onRequestClose : undefined,
   });
 
+  // Browsers announce a label or modality only on an element with a role.
+  const role = props.accessibilityRole ?? (accessibilityLabel || modal ? "dialog" : undefined);
   const backdrop = (
     <Backdrop
       key="backdrop"
@@ -104,11 +107,9 @@ export function Overlay(props: OverlayProps): ReactElement {
       tabIndex={-1}
       testID={props.testID}
       aria-label={accessibilityLabel}
-      // Browsers announce `aria-label` only on an element with a role.
-      accessibilityRole={platformAccessibilityRole(
-        props.accessibilityRole ?? (accessibilityLabel && "dialog"),
-      )}
-      aria-modal={modal}
+      accessibilityRole={platformAccessibilityRole(role)}
+      // ARIA allows `aria-modal` only on dialogs.
+      aria-modal={isNativeBuild || role?.endsWith("dialog") ? modal : undefined}
       style={[
         panelFocusStyle,
         panelPlace(variant, props, room),
@@ -166,8 +167,8 @@ function Backdrop({
       aria-hidden={isHidden}
       role={isHidden ? undefined : "button"}
       aria-label={label ?? undefined}
-      // Keyboard users close the overlay with Escape instead.
-      tabIndex={-1}
+      // In a browser, keyboard users press Escape instead. On the phone -1 would override `focusable`.
+      tabIndex={isNativeBuild ? undefined : -1}
       style={[styles.backdrop, isBesidePanel ? styles.besidePanel : StyleSheet.absoluteFill]}
     />
   );

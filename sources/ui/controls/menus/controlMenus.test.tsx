@@ -29,9 +29,9 @@ function renderItem(props: Partial<ControlMenuItemProps>) {
 
 test.each([
   [{}, false, null, []],
-  [{ selected: true }, true, palette.selectionMark, ["aria-selected"]],
-  [{ selected: true, selectionMark: "none" }, true, null, ["aria-selected"]],
-  [{ selected: true, disabled: true }, false, palette.textTertiary, ["aria-selected"]],
+  [{ selected: true }, true, palette.selectionMark, ["aria-current"]],
+  [{ selected: true, selectionMark: "none" }, true, null, ["aria-current"]],
+  [{ selected: true, disabled: true }, false, palette.textTertiary, ["aria-current"]],
   [{ current: true }, true, palette.selectionMark, ["aria-current"]],
   [{ current: true, selected: false }, false, null, ["aria-current"]],
   [{ accessibilityRole: "menuitemradio", selected: false }, false, null, []],
@@ -39,13 +39,13 @@ test.each([
     { accessibilityRole: "menuitemradio", selected: true },
     true,
     palette.selectionMark,
-    ["aria-selected", "aria-checked"],
+    ["aria-checked"],
   ],
   [
     { accessibilityRole: "menuitemcheckbox", accessibilityState: { checked: true } },
     true,
     palette.selectionMark,
-    ["aria-selected", "aria-checked"],
+    ["aria-checked"],
   ],
 ] satisfies [Partial<ControlMenuItemProps>, boolean, string | null, string[]][])(
   "a menu item with %j",

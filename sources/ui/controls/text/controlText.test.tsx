@@ -105,6 +105,23 @@ test.each([
   expect(press).toHaveBeenCalledTimes(presses);
 });
 
+test.each([
+  ["tab", { "aria-selected": true }, ["aria-selected"]],
+  [
+    "button",
+    { "aria-selected": true, "aria-valuetext": "Main" },
+    ["aria-pressed", "aria-description"],
+  ],
+  ["menuitem", { "aria-selected": true }, ["aria-current"]],
+  ["link", { "aria-selected": false }, []],
+  ["radio", { "aria-selected": true, "aria-checked": true }, ["aria-checked"]],
+  [undefined, { "aria-selected": true, "aria-checked": true }, []],
+] as const)("the role %s gets only the states that ARIA allows on it", (role, states, expected) => {
+  render(<ControlPressable role={role} {...states} testID="control" />);
+  const attributes = screen.getByTestId("control").getAttributeNames();
+  expect(attributes.filter((name) => name.startsWith("aria-"))).toEqual(expected);
+});
+
 test("a held key presses once, and keys from a child element are ignored", () => {
   const press = vi.fn();
   render(
