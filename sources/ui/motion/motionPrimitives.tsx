@@ -294,10 +294,12 @@ export function LoadingDots({ label }: { readonly label: string }): ReactElement
 
   useIndicatorLoop(() => {
     if (reduced) return undefined;
-    const fade = (dot: Animated.Value, toValue: number) =>
+    // The pauses are timings too, because `Animated.delay` runs off the native driver and counts as
+    // an interaction.
+    const step = (dot: Animated.Value, toValue: number, duration: number) =>
       Animated.timing(dot, {
         toValue,
-        duration: DOT_FADE_MS,
+        duration,
         useNativeDriver: nativeDriver,
         isInteraction: false,
       });
@@ -305,10 +307,10 @@ export function LoadingDots({ label }: { readonly label: string }): ReactElement
       Animated.parallel(
         dots.map((dot, index) =>
           Animated.sequence([
-            Animated.delay(index * DOT_LAG_MS),
-            fade(dot, 1),
-            fade(dot, DOT_DIMMED),
-            Animated.delay(DOT_REST_MS - index * DOT_LAG_MS),
+            step(dot, DOT_DIMMED, index * DOT_LAG_MS),
+            step(dot, 1, DOT_FADE_MS),
+            step(dot, DOT_DIMMED, DOT_FADE_MS),
+            step(dot, DOT_DIMMED, DOT_REST_MS - index * DOT_LAG_MS),
           ]),
         ),
       ),
