@@ -10,7 +10,6 @@ export {
   KeyValueRow,
   OptionRow,
   RichPickerRow,
-  StatusIndicator,
   TableCellText,
 } from "../forms/formRows";
 export {
@@ -23,6 +22,7 @@ export {
   FormPanel,
   FormSurface,
 } from "../forms/formSurface";
+export { StatusIndicator } from "../forms/statusIndicator";
 export { Dialog } from "../overlays/standardModal";
 export { ActivityEvent } from "../pageLayout/activity/activityEvent";
 export { RightNow } from "../pageLayout/activity/rightNow";

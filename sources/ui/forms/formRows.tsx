@@ -306,70 +306,6 @@ export function RichPickerRow({
   );
 }
 
-const STATUS_COLORS = {
-  neutral: "muted",
-  info: "running",
-  running: "running",
-  success: "success",
-  warn: "warn",
-  danger: "danger",
-} as const;
-
-export type StatusTone = keyof typeof STATUS_COLORS;
-
-export interface StatusIndicatorProps {
-  readonly label?: string;
-  readonly tone?: StatusTone;
-  /** A glyph to show instead of the dot. */
-  readonly icon?: string;
-  readonly warningIcon?: boolean;
-  /** "neutral" keeps the label in the ordinary text colour. */
-  readonly textTone?: "semantic" | "neutral";
-  /** "check" renders a checklist line. */
-  readonly variant?: "status" | "check";
-  readonly testID?: string;
-  readonly numberOfLines?: number;
-}
-
-export function StatusIndicator({
-  label,
-  tone = "neutral",
-  icon,
-  warningIcon = false,
-  textTone = "semantic",
-  variant = "status",
-  testID,
-  numberOfLines,
-}: StatusIndicatorProps): ReactElement {
-  const palette = useZodaTheme();
-  const color = palette[STATUS_COLORS[tone]];
-  const isCheck = variant === "check";
-  const glyph = icon ?? (isCheck ? "check" : warningIcon ? "warning" : undefined);
-  return (
-    <View testID={testID} style={[styles.status, isCheck && styles.checkStatus]}>
-      {glyph ? (
-        <ControlIcon name={glyph} color={color} />
-      ) : (
-        <View
-          testID={testID && `${testID}-dot`}
-          aria-hidden
-          style={[styles.dot, { backgroundColor: color }]}
-        />
-      )}
-      {label ? (
-        <ControlText
-          size={13}
-          color={textTone === "neutral" || isCheck ? palette.text : color}
-          numberOfLines={numberOfLines}
-          style={{ flexShrink: 1, minWidth: 0 }}
-        >
-          {label}
-        </ControlText>
-      ) : null}
-    </View>
-  );
-}
-
 export interface TableCellTextProps {
   readonly title: string;
   readonly detail?: string;
@@ -451,8 +387,5 @@ const styles = StyleSheet.create({
     paddingHorizontal: SPACING.sm,
     borderRadius: RADIUS.xs,
   },
-  status: { flexDirection: "row", alignItems: "center", gap: SPACING.s, maxWidth: "100%" },
-  checkStatus: { gap: SPACING.m, paddingVertical: SPACING.xs },
-  dot: { width: 7, height: 7, borderRadius: RADIUS.pill },
   cell: { minWidth: 0, flexShrink: 1 },
 });

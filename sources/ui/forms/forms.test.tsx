@@ -3,15 +3,9 @@ import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
 import { ControlBadge } from "../controls/feedback/badges";
 import { DARK_THEME as palette } from "../theme/zodaTheme";
-import {
-  ChoiceCard,
-  choiceBorder,
-  KeyValueRow,
-  OptionRow,
-  RichPickerRow,
-  StatusIndicator,
-} from "./formRows";
+import { ChoiceCard, choiceBorder, KeyValueRow, OptionRow, RichPickerRow } from "./formRows";
 import { FormControl, FormHeader, FormSurface } from "./formSurface";
+import { StatusIndicator } from "./statusIndicator";
 
 test("a form's close button is named after the form and can be disabled", () => {
   const close = vi.fn();
