@@ -58,7 +58,3 @@ export function useStyleRuntimeTheme(): StyleRuntimeTheme | null {
   const name = useStore(current);
   return (name !== null && configuration?.themes[name]) || null;
 }
-
-export function styleRuntimeBreakpoints(): Readonly<Record<string, number>> {
-  return configuration?.breakpoints ?? {};
-}
