@@ -7,6 +7,7 @@ import {
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { enterAccountNotificationScope } from "@zanvo/zoda/notifications/delivery/accountNotifications";
 
 export const log = createLog("Auth V3");
 
@@ -39,6 +40,8 @@ export async function loadAccountData(
     throw new Error("Account bootstrap was superseded before publication.");
   hydrateServerProjects(bootstrap.projects);
   host.store.getSnapshot().setDataReady(true);
+  // Listing the sessions starts realtime events, possibly well before the app has mounted.
+  enterAccountNotificationScope(host);
   refreshServerProjects().catch(warnOfFailure("background refreshProjects"));
   host.sessions.refreshSessions().catch(warnOfFailure("background refreshSessions"));
 }

@@ -3,6 +3,9 @@ import { installTestShell, removeTestShell } from "@zanvo/zoda/desktop/testing/t
 import { serverProjectStore } from "@zanvo/zoda/hooks/serverProjects/projectStores";
 import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { decodeBase64, encodeBase64 } from "@zanvo/zoda/lib/bytes";
+import { attachAccountNotifications } from "@zanvo/zoda/notifications/delivery/accountNotifications";
+import { getNotificationCenterSnapshot } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
+import { deliverSessionNotificationEvent } from "@zanvo/zoda/notifications/delivery/sessions/sessionNotificationEvents";
 import { exchangeKeyPair } from "@zanvo/zoda/platform/crypto";
 import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidation";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
@@ -98,6 +101,13 @@ test("an open account has its data, and disposing leaves nothing of it", async (
   expect(contentKey).toEqual(new Uint8Array(32));
   await expect(seal()).rejects.toThrow("The account is locked.");
   await expect(host.auth.getAccountContentKey?.()).rejects.toThrow("The account is locked.");
+});
+
+test("a notification that arrives before the app has mounted keeps its toast", async () => {
+  const { host } = await open(await platform.createAccount());
+  await deliverSessionNotificationEvent("abc", { id: "early", category: "session.completed" });
+  onTestFinished(attachAccountNotifications(host));
+  expect(getNotificationCenterSnapshot().notifications).toMatchObject([{ id: "early" }]);
 });
 
 test.each<[Changes, string]>([

@@ -48,7 +48,13 @@ export function attachAccountNotifications(host: ZanvoZodaHost): () => void {
   };
 }
 
+/** Call it before the host can deliver events: the center drops what it received in another scope. */
+export function enterAccountNotificationScope(host: ZanvoZodaHost): void {
+  enterScope(currentReadOwnerScope(host));
+}
+
 function enterScope(scope: NotificationScope | null): void {
+  if (scope && isCurrentNotificationScope(scope)) return;
   if (getNotificationCenterScope().accountId !== null) {
     quietly(clearAllLiveSessionNotifications);
     forgetRecordedZanvoLiveActivity();
