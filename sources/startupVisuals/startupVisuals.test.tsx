@@ -2,7 +2,11 @@ import { act, render, screen } from "@testing-library/react";
 import { setMemoryReducedMotion } from "@zanvo/zoda/platform/accessibility/index.memory";
 import { pass } from "@zanvo/zoda/testing/testPage";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { CometSpinner, ManagerLoaderContext, ZanvoStartupLoadingIndicator } from "./startupVisuals";
+import {
+  ManagerLoaderContext,
+  ZanvoLoadingIndicator,
+  ZanvoStartupLoadingIndicator,
+} from "./startupVisuals";
 
 // With NODE_ENV "test", react-native-web skips every animation to its end.
 vi.hoisted(() => {
@@ -71,7 +75,8 @@ test("under reduced motion the mark stands still, but the spinner keeps turning"
   pass(4700);
   expect(morph()).toEqual({ mark: 1, dots: [0, 0, 0, 0] });
 
-  render(<CometSpinner size={60} />);
+  render(<ZanvoLoadingIndicator label="Saving" />);
+  expect(screen.getByText("Saving")).toBeTruthy();
   const ring = screen.getAllByRole("progressbar")[1]?.firstElementChild as HTMLElement;
   pass(575);
   expect(ring.style.transform).toMatch(/^rotate\(1[78]\d/);

@@ -1,6 +1,5 @@
 import {
   ManagerLoaderContext,
-  ZanvoLoadingIndicator,
   ZanvoStartupLoadingIndicator,
   ZanvoZodaSetupWordmark,
   ZanvoZodaWordmark,
@@ -16,7 +15,6 @@ export const startupVisuals: ControlFamily = {
         <ZanvoStartupLoadingIndicator label="Starting…" />
       </ManagerLoaderContext>
     ),
-    Spinner: <ZanvoLoadingIndicator label="Loading…" />,
     Wordmark: <ZanvoZodaWordmark />,
     "Setup wordmark": <ZanvoZodaSetupWordmark size={32} />,
   },
