@@ -1,4 +1,5 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
+import type { ReactNode } from "react";
 import { View } from "react-native";
 import { expect, test, vi } from "vitest";
 import { ListCard } from "../lists/listCard";
@@ -26,12 +27,13 @@ const mouse = vi.hoisted(() => {
   };
 });
 
-function Area() {
+function Area({ children }: { readonly children?: ReactNode }) {
   const { revealed, bind } = useHoverRevealState();
   return (
     <View {...bind} testID="area">
       <HoverReveal revealed={revealed} testID="hidden">
         <button type="button" aria-label="More" />
+        {children}
       </HoverReveal>
     </View>
   );
@@ -54,6 +56,21 @@ test("hover-revealed content shows on hover, on focus, and always on devices wit
   act(() => mouse.plug(false));
   expect(isShown("hidden")).toBe(true);
   act(() => mouse.plug(true));
+});
+
+test.each([
+  ["removed", null],
+  ["disabled", <button key="read" type="button" aria-label="Mark read" disabled />],
+])("content hides again after its focused control was %s", (_, afterwards) => {
+  const { rerender } = render(
+    <Area>
+      <button key="read" type="button" aria-label="Mark read" />
+    </Area>,
+  );
+  act(() => screen.getByRole("button", { name: "Mark read" }).focus());
+  expect(isShown("hidden")).toBe(true);
+  rerender(<Area>{afterwards}</Area>);
+  expect(isShown("hidden")).toBe(false);
 });
 
 test("a separate chevron is hover-revealed only while the group is open", () => {

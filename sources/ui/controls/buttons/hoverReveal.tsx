@@ -1,6 +1,6 @@
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { clientTarget } from "@zanvo/zoda/platform/target";
-import { type ReactElement, type ReactNode, useMemo, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
 import { type StyleProp, View, type ViewProps, type ViewStyle } from "react-native";
 import { pointerEventStyles } from "../styles/pointerEventStyles";
 
@@ -40,20 +40,28 @@ export interface AreaAttention {
 export function useAreaAttention(): AreaAttention {
   const canHover = usePointerCanHover();
   const [hovered, setHovered] = useState(false);
-  const [focused, setFocused] = useState(false);
-  const bind = useMemo(
+  const [focusTarget, setFocusTarget] = useState<unknown>(null);
+  // A control that is removed or disabled loses the focus without a blur event.
+  useEffect(() => {
+    if (focusTarget !== null && !canHoldFocus(focusTarget)) setFocusTarget(null);
+  });
+  const bind = useMemo<AreaHandlers>(
     () =>
       canHover
         ? {
             onPointerEnter: () => setHovered(true),
             onPointerLeave: () => setHovered(false),
-            onFocus: () => setFocused(true),
-            onBlur: () => setFocused(false),
+            onFocus: ({ target }) => setFocusTarget(target),
+            onBlur: () => setFocusTarget(null),
           }
         : NO_HANDLERS,
     [canHover],
   );
-  return { hovered: canHover && hovered, focused: canHover && focused, bind };
+  return { hovered: canHover && hovered, focused: canHover && focusTarget !== null, bind };
+}
+
+function canHoldFocus(target: unknown): boolean {
+  return target instanceof Element && target.isConnected && !target.matches(":disabled");
 }
 
 export interface HoverRevealState {
