@@ -78,6 +78,13 @@ test.each([
   expect(state.getAttribute("aria-label")).toBe("Loading");
 });
 
+test("an empty label puts no stray text node between skeleton lines", () => {
+  const warning = vi.spyOn(console, "error").mockImplementation(() => {});
+  render(<ControlLoadingState variant="lines" revealAfterMs={0} label="" />);
+  expect(warning).not.toHaveBeenCalled();
+  warning.mockRestore();
+});
+
 test("a page keeps its height before, during and after loading", () => {
   const heights = (viewport?: number) => {
     const { unmount } = render(

@@ -14,6 +14,7 @@ import { FONT_SIZES, Typography } from "../../tokens/typeScale";
 import { ACTION_BUTTON } from "../buttons/actionButtonStyles";
 import { ControlButton, type ControlButtonVariant } from "../buttons/buttons";
 import { ControlCard } from "../lists/cards";
+import { listKeys } from "../lists/listKeys";
 import { NoticeActionScope, UnifiedLookScope, useUnifiedLook } from "../styles/controlScopes";
 import { ControlIcon, ControlText } from "../text/controlText";
 import { badgeColors } from "./badges";
@@ -167,6 +168,7 @@ export function ControlEmptyState(props: ControlEmptyStateProps): ReactElement {
 function EmptyStateBody({
   onPage,
   view = false,
+  secondaryActions = [],
   ...props
 }: ControlEmptyStateProps & {
   /** Whether the surrounding page uses the unified look. */
@@ -179,6 +181,7 @@ function EmptyStateBody({
     lookUp(EMPTY_STATE_PRESETS, props.preset ?? "") ?? EMPTY_STATE_PRESETS.empty;
   const buttonSize = view && !onPage ? "lg" : "sm";
   const disabledHint = props.actionDisabled ? props.actionDisabledHint : undefined;
+  const actionKeys = listKeys(secondaryActions.map(({ testID, label }) => testID ?? label));
 
   const block = (
     <View
@@ -228,9 +231,9 @@ function EmptyStateBody({
             onPress={props.onAction}
           />
         ) : null}
-        {props.secondaryActions?.map((action, index) => (
+        {secondaryActions.map((action, index) => (
           <ControlButton
-            key={action.testID ?? action.label}
+            key={actionKeys[index]}
             {...action}
             variant={index === 0 ? "secondary" : "ghost"}
             size={buttonSize}
@@ -322,7 +325,7 @@ function ActiveLoadingState({
       aria-live="polite"
       style={[styles.loading, view && [styles.loadingView, { minHeight }]]}
     >
-      {(hasSpinner || label) && (
+      {(hasSpinner || Boolean(label)) && (
         <View style={styles.loadingLabel}>
           {hasSpinner && <PaintedSpinner size="small" color={palette.muted} />}
           <ControlText

@@ -259,6 +259,7 @@ export function TextBlock({
     <Text
       {...text}
       accessibilityRole={accessibilityRole ?? (isHeading ? "header" : undefined)}
+      aria-level={isHeading && !accessibilityRole ? 2 : undefined}
       aria-label={accessibilityLabel}
       style={[look[variant], muted && { color: palette.muted }]}
     />

@@ -126,6 +126,16 @@ test("a list keeps actions behind a button of their own", () => {
   expect(press).not.toHaveBeenCalled();
 });
 
+test("an action column's text is wrapped in a text element in a list", () => {
+  const actionColumn = { id: "actions", label: "", render: () => "Locked" };
+  renderTable(
+    { columns: [...columns, actionColumn], rows: jobs.slice(0, 1), rowDetailsOpen: () => true },
+    400,
+  );
+  // A phone throws on a string outside a text element; react-native-web marks those with `dir`.
+  expect(screen.getByText("Locked").getAttribute("dir")).toBe("auto");
+});
+
 test("component cells are summarized by their titles", () => {
   renderTable(
     {

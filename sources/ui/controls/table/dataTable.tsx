@@ -100,6 +100,7 @@ function TableHeader<Row extends object>({
     <View
       testID={partID("")}
       role="heading"
+      aria-level={3}
       style={[styles.header, rowStyles.inset, { height: surface === "page" ? 28 : 42 }]}
     >
       {rowLeading && <View testID={partID("-leading")} style={{ width: leadingWidth }} />}
@@ -148,6 +149,7 @@ function GroupHeading<Row extends object>({
     <View
       testID={testID && `${testID}-group-${index}`}
       role="heading"
+      aria-level={3}
       style={[styles.group, layout.styles.inset, { borderTopColor: palette.border }]}
     >
       <Text numberOfLines={1} style={[styles.label, styles.groupTitle, { color: palette.muted }]}>

@@ -165,7 +165,9 @@ function listContent<Row>({ row, cells, actions }: DataTableRowProps<Row>) {
     actions: hasActions && (
       <>
         {actionCells.map(({ column, content }) => (
-          <View key={column.id}>{content}</View>
+          <View key={column.id}>
+            <RowDetail>{content}</RowDetail>
+          </View>
         ))}
         {ownActions}
       </>
