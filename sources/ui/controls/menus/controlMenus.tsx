@@ -8,7 +8,11 @@ import {
   View,
   type ViewStyle,
 } from "react-native";
-import { dialogFocusTargets, useOverlayAboveDialogs } from "../../overlays/overlayFocus";
+import {
+  dialogFocusTargets,
+  panelFocusStyle,
+  useOverlayAboveDialogs,
+} from "../../overlays/overlayFocus";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { iconSize, touchHeight } from "../../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../../tokens/spacingTokens";
@@ -27,6 +31,8 @@ import {
 /** Building blocks for menus. The caller opens, positions and closes the menu. */
 
 export interface ControlMenuProps {
+  /** In a browser, focus the menu through this to enable its arrow keys. */
+  readonly ref?: Ref<View>;
   readonly children?: ReactNode;
   readonly width?: number;
   readonly style?: StyleProp<ViewStyle>;
@@ -38,6 +44,7 @@ export interface ControlMenuProps {
 }
 
 export function ControlMenu({
+  ref,
   children,
   width,
   style,
@@ -51,12 +58,14 @@ export function ControlMenu({
   return (
     <View
       {...menuKeys}
+      ref={ref}
       testID={testID}
       nativeID={nativeID}
       role="menu"
       aria-label={accessibilityLabel}
       style={[
         styles.menu,
+        panelFocusStyle,
         // react-native-web needs all shadow properties in the same style object.
         { ...MENU_SHADOW, shadowColor: palette.black, width, backgroundColor: palette.menu },
         style,
@@ -78,7 +87,7 @@ const MENU_SHADOW = {
  * Adds arrow-key navigation in browsers, in the capture phase because a search field would swallow
  * the keys.
  */
-const menuKeys: object = isNativeBuild ? {} : { onKeyDownCapture: moveThroughMenu };
+const menuKeys: object = isNativeBuild ? {} : { tabIndex: -1, onKeyDownCapture: moveThroughMenu };
 
 function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
   // An input method uses the same keys to choose among its candidates.

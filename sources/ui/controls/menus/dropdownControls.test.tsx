@@ -175,6 +175,8 @@ test("the arrow keys go through an open menu, and the focus returns to the trigg
   const press = (key: string) => fireEvent.keyDown(document.activeElement as Element, { key });
   screen.getByTestId("model").focus();
   open();
+  // Anything else that took the focus would be a child that ARIA forbids in a menu.
+  expect(document.activeElement).toBe(screen.getByRole("menu"));
   press("ArrowDown");
   press("ArrowDown");
   expect(focused()).toBe("Deep");

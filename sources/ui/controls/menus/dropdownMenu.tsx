@@ -2,7 +2,6 @@ import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { ScrollView, StyleSheet, Text, type TextInput, View, type ViewStyle } from "react-native";
-import { panelFocusStyle } from "../../overlays/overlayFocus";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { SPACING } from "../../tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "../../tokens/typeScale";
@@ -98,7 +97,7 @@ export function DropdownMenu({
   nativeID,
   testID,
 }: DropdownMenuProps): ReactElement {
-  const heading = useRef<View>(null);
+  const menu = useRef<View>(null);
   const field = useRef<TextInput>(null);
   const [query, setQuery] = useState("");
   const [tabId, setTabId] = useState(initialTab ?? tabs[0]?.id ?? "");
@@ -116,7 +115,7 @@ export function DropdownMenu({
   // automatically.
   const takesFocus = useRef(!isNativeBuild && !hasSearch);
   useEffect(() => {
-    if (takesFocus.current) heading.current?.focus();
+    if (takesFocus.current) menu.current?.focus();
   }, []);
 
   const actionKeys = listKeys(actions.map((action) => action.testID ?? action.label));
@@ -133,13 +132,14 @@ export function DropdownMenu({
 
   return (
     <ControlMenu
+      ref={menu}
       nativeID={nativeID}
       testID={testID}
       accessibilityLabel={label}
       onDismiss={onDismiss}
       style={[styles.menu, { maxHeight: limits.menu }, spacious && styles.spaciousMenu]}
     >
-      <View ref={heading} tabIndex={-1} style={[panelFocusStyle, spacious && styles.inset]}>
+      <View style={spacious && styles.inset}>
         <MenuLabel>{label}</MenuLabel>
       </View>
       {hasSearch && (
