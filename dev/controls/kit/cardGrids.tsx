@@ -11,7 +11,9 @@ import {
   ListRow,
   MediaRow,
   PanelFooter,
+  RowMarkerSlot,
   RunBars,
+  StatusMark,
   TextLink,
   UserAvatar,
 } from "@zanvo/zoda/ui/controls/uiKit";
@@ -37,7 +39,7 @@ export const cardGrids: ControlFamily = {
   width: 640,
   states: {
     "As many columns as fit": (
-      <CardGrid>
+      <CardGrid testID="card-grid">
         {workflow("Website", "running")}
         {workflow("Shop", "failed")}
         {workflow("Library", "needs-you")}
@@ -51,6 +53,15 @@ export const cardGrids: ControlFamily = {
             <IdentityMark>{(size) => <UserAvatar name="River Stone" size={size} />}</IdentityMark>
           }
           trailing={<IconButton icon="more" size="sm" accessibilityLabel="More" onPress={press} />}
+        >
+          <CardDescription>{sentence}</CardDescription>
+        </MediaRow>
+        <MediaRow
+          leading={
+            <RowMarkerSlot>
+              <StatusMark state="done" />
+            </RowMarkerSlot>
+          }
         >
           <CardDescription>{sentence}</CardDescription>
         </MediaRow>

@@ -40,12 +40,14 @@ export function CardGrid({ children, minColumn, testID }: CardGridProps): ReactE
   const columns = cardGridColumns(width, minColumn);
   const cellWidth = Math.floor((width - CARD_GRID_GAP * (columns - 1)) / columns);
   return (
-    <View {...laidOut.measured} testID={testID} style={styles.grid}>
-      {Children.toArray(children).map((child, index) => (
-        <View key={isValidElement(child) ? child.key : index} style={{ width: cellWidth }}>
-          {child}
-        </View>
-      ))}
+    <View {...laidOut.measured} style={styles.shrinking}>
+      <View testID={testID} style={styles.grid}>
+        {Children.toArray(children).map((child, index) => (
+          <View key={isValidElement(child) ? child.key : index} style={{ width: cellWidth }}>
+            {child}
+          </View>
+        ))}
+      </View>
     </View>
   );
 }
@@ -231,7 +233,9 @@ export function PanelFooter({
 
 const styles = StyleSheet.create({
   freeWidth: { flex: 1, minWidth: 0 },
-  grid: { flexDirection: "row", flexWrap: "wrap", gap: CARD_GRID_GAP, minWidth: 0 },
+  shrinking: { minWidth: 0 },
+  // Reported widths are rounded, sometimes up. Without a spare pixel the last column would wrap.
+  grid: { flexDirection: "row", flexWrap: "wrap", gap: CARD_GRID_GAP, marginRight: -1 },
   runs: {
     flexDirection: "row",
     alignItems: "flex-end",
