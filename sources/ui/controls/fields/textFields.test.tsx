@@ -1,13 +1,15 @@
-import { fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { createRef } from "react";
 import type { TextInput } from "react-native";
 import { expect, test, vi } from "vitest";
+import { setActiveZodaTheme, ZODA_THEME } from "../../theme/zodaTheme";
 import { FormButtonScope, UnifiedLookScope } from "../styles/controlScopes";
 import {
   ControlField,
   type ControlFieldProps,
   ControlInlineInput,
   ControlSearchInput,
+  useFieldColors,
 } from "./textFields";
 
 function renderField(props: ControlFieldProps, form = false, unified = false) {
@@ -100,4 +102,15 @@ test("the clear button empties a search, and a disabled search keeps everything"
   fireEvent.click(screen.getByRole("button", { name: "Clear search" }));
   fireEvent.change(screen.getByLabelText("Search"), { target: { value: "stone" } });
   expect([change.mock.calls.length, clear.mock.calls.length]).toEqual([1, 1]);
+});
+
+test("field colours keep their identity until the theme changes", () => {
+  const { result, rerender } = renderHook(useFieldColors);
+  const dark = result.current;
+  rerender();
+  expect(result.current).toBe(dark);
+  act(() => setActiveZodaTheme("light"));
+  const { fill, text, muted } = ZODA_THEME;
+  expect(result.current).toEqual({ background: fill, text, placeholder: muted });
+  act(() => setActiveZodaTheme("dark"));
 });

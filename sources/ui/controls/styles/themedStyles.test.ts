@@ -5,7 +5,12 @@ import {
   setActiveZodaTheme,
   ZODA_THEME,
 } from "../../theme/zodaTheme";
-import { actionButtonColors, actionButtonStyle } from "../buttons/actionButtonStyles";
+import {
+  actionButtonColors,
+  actionButtonStyle,
+  actionButtonTextStyle,
+} from "../buttons/actionButtonStyles";
+import { surfaceStyles, surfaceTableStyles } from "./surfaceStyles";
 import { themedStyles } from "./themedStyles";
 
 afterEach(() => {
@@ -91,4 +96,16 @@ test("a compact link is shorter and tighter than other action buttons", () => {
     paddingHorizontal: 4,
     borderRadius: 6,
   });
+});
+
+test("the shared styles follow a theme switch", () => {
+  const colors = () => [
+    surfaceStyles.text.color,
+    surfaceTableStyles.table.backgroundColor,
+    actionButtonTextStyle("solid", true).color,
+  ];
+  for (const theme of ["dark", "light"] as const) {
+    setActiveZodaTheme(theme);
+    expect(colors()).toEqual([ZODA_THEME.text, ZODA_THEME.card, ZODA_THEME.textFaint]);
+  }
 });
