@@ -118,6 +118,27 @@ test("the dock's handle follows a drag", async () => {
   await expect.poll(middle).toBeCloseTo(start - 40, 0);
 });
 
+test("a menu trigger hides an accessory that it has no room for", async () => {
+  await show("Menus");
+  const accessory = page.getByTestId("squeezed-accessory");
+  const opacity = () => accessory.evaluate((box) => getComputedStyle(box).opacity);
+  const setWidth = (width: string) =>
+    page.getByTestId("squeezed").evaluate((box, to) => box.style.setProperty("width", to), width);
+  await setWidth("400px");
+  await expect.poll(opacity).toBe("1");
+  await setWidth("80px");
+  await expect.poll(opacity).toBe("0");
+});
+
+test("a card grid keeps its columns at a fractional width", async () => {
+  await show("Card grid and small surfaces");
+  const grid = page.getByTestId("card-grid");
+  await grid.locator("..").evaluate((box) => box.style.setProperty("width", "629.6px"));
+  const cell = (index: number) => grid.locator("> *").nth(index).boundingBox();
+  await expect.poll(async () => (await cell(0))?.width).toBe(307);
+  expect((await cell(1))?.y).toBe((await cell(0))?.y);
+});
+
 /** The focusable controls. A search field's clear button is deliberately not a Tab stop. */
 const CONTROLS =
   ":is([role=button], [role=link], [role=tab], [role=switch], [role=checkbox], [role=radio], [role=slider], [role^=menuitem], input, textarea, a[href]):not([aria-disabled=true], :disabled, [aria-label='Clear search'])";
@@ -297,53 +318,74 @@ test.each([
   expect(expected.filter((line) => !announced.includes(line))).toEqual([]);
 });
 
-/** Whether two screenshots taken a moment apart differ. */
-async function movesOnItsOwn(): Promise<boolean> {
-  const before = await page.screenshot({ fullPage: true });
-  await page.waitForTimeout(150);
-  return !before.equals(await page.screenshot({ fullPage: true }));
-}
-
 /**
- * The elements that a style animation runs on or that a script changes within a second. The page of
- * all families is too tall to compare screenshots of: each takes several seconds.
+ * The elements that a style animation runs on, or that a script changes while the page's clock
+ * advances by a second.
  */
-function movingElements(): Promise<string[]> {
-  return page.evaluate(async () => {
+async function movingElements(): Promise<string[]> {
+  const watch = await page.evaluateHandle(() => {
     const moving = new Set<Node | null>();
+    for (const { playState, effect } of document.getAnimations()) {
+      if (playState === "running" && effect instanceof KeyframeEffect) moving.add(effect.target);
+    }
     const observer = new MutationObserver((changes) => {
       for (const { target } of changes) moving.add(target);
     });
     observer.observe(document.body, { subtree: true, attributes: true, childList: true });
-    await new Promise((resolve) => setTimeout(resolve, 1000));
+    return { moving, observer };
+  });
+  await page.clock.runFor(1000);
+  return watch.evaluate(({ moving, observer }) => {
     observer.disconnect();
-    for (const { playState, effect } of document.getAnimations()) {
-      if (playState === "running" && effect instanceof KeyframeEffect) moving.add(effect.target);
-    }
+    // The start-up spinner turns on purpose, because it is the only sign of progress there.
+    const spinner = "[aria-label='Start-up visuals'] [role=progressbar] > [style*=rotate]";
+    for (const element of document.querySelectorAll(spinner)) moving.delete(element);
     return [...moving].map((node) => (node instanceof Element ? node.outerHTML.slice(0, 200) : ""));
   });
 }
 
+/** Lets what was just rendered be measured and placed, in less time than any animation takes. */
+async function settleLayout(): Promise<void> {
+  for (let frame = 0; frame < 4; frame += 1) {
+    await page.clock.runFor(16);
+    // Layout is reported after a real frame, which a screenshot waits for.
+    await page.screenshot({ clip: { x: 0, y: 0, width: 1, height: 1 } });
+  }
+}
+
+async function movingAfterPress(family: string, opener: string): Promise<string[]> {
+  await show(family);
+  await button(opener).press("Enter");
+  await settleLayout();
+  const moving = await movingElements();
+  await page.keyboard.press("Escape");
+  return moving;
+}
+
+// This test comes last, because it stops the page's clock for good.
 test("with reduced motion nothing moves", async () => {
+  // The clock cannot be paused in its own past.
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await page.reload();
   await show("All");
   // Some loading indicators appear only after a delay.
   await expect.poll(movingElements, { timeout: 30_000 }).toEqual([]);
 
-  for (const [family, opener] of [
+  const openers = [
     ["Modals and dialogs", "Modal"],
     ["Popovers and overlays", "Right drawer"],
     ["Motion", "Fold"],
-  ] as const) {
-    await show(family);
-    await button(opener).click();
-    expect(await movesOnItsOwn(), opener).toBe(false);
-    await page.keyboard.press("Escape");
+  ] as const;
+  for (const [family, opener] of openers) {
+    expect(await movingAfterPress(family, opener), opener).toEqual([]);
   }
-  expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
 
+  // Without the preference, the same checks do see style animations and scripted ones.
   await page.emulateMedia({ reducedMotion: "no-preference" });
-  await show("Buttons");
-  expect(await movesOnItsOwn()).toBe(true);
-  await show("Chat message parts");
-  expect(await movingElements()).not.toEqual([]);
+  expect(await movingAfterPress("Modals and dialogs", "Modal")).not.toEqual([]);
+  for (const family of ["Buttons", "Chat message parts"]) {
+    await show(family);
+    await settleLayout();
+    expect(await movingElements(), family).not.toEqual([]);
+  }
 });

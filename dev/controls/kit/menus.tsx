@@ -55,6 +55,7 @@ export const menus: ControlFamily = {
         <MenuTrigger label="With an accessory" accessory={<Badge label="Beta" />} onPress={press} />
         <MenuTrigger
           label="With a label that leaves no room for it"
+          testID="squeezed"
           accessory={<Badge label="Beta" />}
           onPress={press}
         />

@@ -14,6 +14,7 @@ import {
   UnifiedLookScope,
 } from "@zanvo/zoda/ui/controls/uiKit";
 import type { ReactElement } from "react";
+import { View } from "react-native";
 import { type ControlFamily, Held, press } from "../family";
 
 const toggle = (
@@ -62,12 +63,16 @@ function entry(label: string, props: Partial<SettingsNavItemProps> = {}): ReactE
   return <SettingsNavItem key={label} icon="settings" label={label} onPress={press} {...props} />;
 }
 
-const entries = [
-  entry("General"),
-  entry("Active", { active: true, description: "With a description" }),
-  entry("Part of it", { indent: true }),
-  entry("Compact", { compact: true }),
-];
+const entries = (
+  <View role="tablist" aria-label="Settings" style={{ gap: 8 }}>
+    {[
+      entry("General"),
+      entry("Active", { active: true, description: "With a description" }),
+      entry("Part of it", { indent: true }),
+      entry("Compact", { compact: true }),
+    ]}
+  </View>
+);
 
 export const settings: ControlFamily = {
   title: "Settings",
