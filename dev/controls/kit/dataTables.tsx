@@ -92,7 +92,7 @@ export const dataTables: ControlFamily = {
       rowActions: () => <Button label="Open" size="sm" onPress={press} />,
       rowBelow: ({ note }) => note,
     }),
-    "Columns without room stand in the details": table(480),
+    "Columns without room move into the details": table(480),
     "To press, one selected": table(560, {
       onRowPress: press,
       rowActionProps: ({ name }) => ({

@@ -62,7 +62,7 @@ export const trendCharts: ControlFamily = {
     "Without values": chart({ series: [] }),
     "With its details": <GraphAndDetails {...report} />,
     "Details beside the graph": <GraphAndDetails {...report} breakpoint={400} />,
-    "Nothing to draw": (
+    "No data": (
       <GraphAndDetails {...report} status={<StatusIndicator label="No runs this week" />} />
     ),
   },

@@ -132,8 +132,8 @@ export { CardDescription, CardTitle, ControlCard as Card, NeedsYouCard } from ".
 export { ListRow, MenuItem } from "./lists/indicatedRows";
 export { KeyValueList, StatRow, StatTile, TextBlock } from "./lists/keyValueList";
 export { ListCard, ListToolbar } from "./lists/listCard";
+export { NavChildRows } from "./lists/navChildRows";
 export {
-  NavChildRows,
   NavigationAttention,
   NavigationDisclosure,
   NavigationInitials,

@@ -1,9 +1,9 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
+import { NavChildRows } from "./navChildRows";
 import {
   inlineActionsTargetStyle,
-  NavChildRows,
   NavigationDisclosure,
   NavigationRowMetadata,
   NavigationTarget,
