@@ -76,3 +76,10 @@ test("malformed and oversized entries are dropped from a change", () => {
   expect(change).toEqual({ runs: [run], gone: [[9, "a", 1]], files: [] });
   expect(readDraftChange({ runs: [], gone: [] })).toBeNull();
 });
+
+test("an emoji that arrives as two keystrokes does not shift the ids of what follows", () => {
+  const draft = new SharedDraft("a");
+  for (const text of ["\ud83d", "😀", "😀ok"]) draft.type(text);
+  draft.apply(replicaOf(draft.state()).type("😀o") ?? draft.state());
+  expect(draft.text()).toBe("😀o");
+});

@@ -62,7 +62,8 @@ export class SharedDraft {
     let after: DraftId | null = null;
     for (let node = chars[0]; node; node = chars[++firstNode]) {
       if (node.dead) continue;
-      if (!text.startsWith(node.value, start)) break;
+      // Comparing code points keeps a lone surrogate from matching the first half of a pair.
+      if (text.codePointAt(start) !== node.value.codePointAt(0)) break;
       start += node.value.length;
       after = node.id;
     }

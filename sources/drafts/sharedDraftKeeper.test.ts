@@ -167,3 +167,23 @@ test("a new window's memory catches up, and forgetting an account reaches every 
   newer.setItem(DRAFT_NAME, "welcome");
   expect(newer.getItem(DRAFT_NAME)).toBe("welcome");
 });
+
+test("two windows that open one corrupt draft show its text once", () => {
+  const { open: channel, deliverAll } = createNetwork();
+  const storage = createStorage();
+  const runs = [null, { after: [4, "a"], id: [5, "a"], text: "rest" }];
+  storage.setItem(KEY, JSON.stringify({ runs, gone: [], files: [] }));
+  const windows = [openComposer({ storage, channel }), openComposer({ storage, channel })];
+  deliverAll();
+  expect(windows.map((window) => window.text())).toEqual(["rest", "rest"]);
+});
+
+test("a clock that was set back does not hold up the next save", () => {
+  const storage = createStorage();
+  const composer = openComposer({ storage });
+  composer.type("a");
+  vi.setSystemTime(Date.now() - 3_600_000);
+  composer.type("ab");
+  vi.advanceTimersByTime(500);
+  expect(openComposer({ storage }).text()).toBe("ab");
+});

@@ -148,7 +148,8 @@ export class SharedDraftKeeper {
   save(): void {
     if (!this.env.storage || !this.live) return;
     pendingDraftSaves.add(this);
-    const wait = this.savedAt + DRAFT_SAVE_INTERVAL_MS - Date.now();
+    // The clock may have been set back since the last save.
+    const wait = DRAFT_SAVE_INTERVAL_MS - Math.max(0, Date.now() - this.savedAt);
     if (wait <= 0 || this.empty()) this.saveNow();
     else this.timer ??= setTimeout(() => this.saveNow(), wait);
   }
@@ -202,8 +203,11 @@ export class SharedDraftKeeper {
   private restore(): void {
     const { text } = this.entry.getSnapshot();
     const { state, damaged } = this.readKeptState();
-    if (state && damaged) this.draft.salvage(state);
-    else if (state) this.draft.apply(state);
+    if (state && damaged) {
+      this.draft.salvage(state);
+      // A second window that salvaged the same record would type the text again under other ids.
+      this.save();
+    } else if (state) this.draft.apply(state);
 
     const seed = this.empty() ? this.draft.seed(text) : null;
     if (seed) this.keep(seed);
