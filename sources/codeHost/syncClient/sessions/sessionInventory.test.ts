@@ -1,3 +1,4 @@
+import { normalizeSession } from "@zanvo/zoda/sessions/sessionRecord";
 import { expect, test } from "vitest";
 import { seal } from "../testing/scriptedServer";
 import {
@@ -177,3 +178,58 @@ test("a list or a refresh keeps what the loaded transcript reported", async () =
   expect(session()?.metadata).toEqual({ title: SESSION, commandRuntime: { btwActive: true } });
   expect(session()?.latestUsage).toBeTruthy();
 });
+
+test("a refresh under way does not bring back a session that a list has dropped", async () => {
+  const { client, server, sessionIds } = await startTestSyncClient();
+  const release = server.holdNext(REFRESH);
+  const refresh = client.refreshSession(SESSION);
+  await advance();
+  server.sessions.delete(SESSION);
+  await client.start();
+  release();
+  expect(await refresh).toBeNull();
+  expect(sessionIds()).toEqual([]);
+});
+
+/** A bootstrapped session whose key is open while its decrypted row still waits for a preview. */
+async function beforeDecryptedRow(read: "start" | "refreshSession", fields: object) {
+  const context = await createTestSyncClient();
+  const { client, server, store, deps } = context;
+  server.addSession(SESSION, { ...fields });
+  server.append(SESSION, agentEvent({ t: "command-runtime", btwActive: true }));
+  server.append(SESSION, agentText("copied"));
+  for (let row = 0; row < 8; row += 1) server.append(SESSION, agentEvent({ t: "usage" }));
+  store
+    .getSnapshot()
+    .applyResourceSnapshot(
+      { resource: "sessions", rows: [normalizeSession(server.session(SESSION).row)] },
+      store.getSnapshot().beginResourceLoad("sessions", deps.readCurrentOwnerScope()),
+    );
+  const release = server.holdNext(PAGE);
+  void client[read](SESSION);
+  await advance();
+  const deliverRow = async () => {
+    release();
+    await advance();
+  };
+  return { ...context, deliverRow };
+}
+
+test("a transcript loaded before its row is decrypted does not displace the metadata", async () => {
+  const { client, session, deliverRow } = await beforeDecryptedRow("start", { metadataVersion: 0 });
+  await client.loadMessages(SESSION);
+  expect(session()?.metadata).toBeNull();
+  await deliverRow();
+  expect(session()?.metadata).toEqual({ title: SESSION, commandRuntime: { btwActive: true } });
+});
+
+test.each(["start", "refreshSession"] as const)(
+  "a fork loaded before %s has brought its fence still shows its history as inert",
+  async (read) => {
+    const fork = await beforeDecryptedRow(read, { copiedHistoryFence: 10 });
+    await fork.client.loadMessages(SESSION);
+    await fork.deliverRow();
+    const copied = fork.transcript()?.messages.find(({ text }) => text === "copied");
+    expect(copied?.historicalFork).toBe(true);
+  },
+);

@@ -8,6 +8,7 @@ import type { SyncClientCore } from "../clientCore";
 import { type ReadContext, sameReadContext } from "../readContext";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
+import { isDecrypted } from "../transcripts/transcriptResults";
 import { hasOpenTurn } from "../transcripts/turnLiveness";
 import { firstText, isRefusal, requireSessionId } from "../wireValues";
 import { NewSessionEchoes } from "./newSessionEchoes";
@@ -112,6 +113,20 @@ export class SessionInventory {
     };
   }
 
+  /**
+   * A key opens before its row reaches the store. A transcript built in between lacks the row's fork
+   * fence and has not reported to its metadata, so it is queued to load again.
+   */
+  private discardEarlyTranscripts(rows: readonly Session[]): void {
+    const { core, cache } = this;
+    for (const { id, copiedHistoryFence } of rows) {
+      const isBuilt = cache.isLoaded(id) || (copiedHistoryFence && cache.loadingMessages.has(id));
+      if (!isBuilt || isDecrypted(core.session(id))) continue;
+      cache.invalidateTranscriptCache(id, false);
+      cache.pendingMessageLoads.add(id);
+    }
+  }
+
   private async runStart(context: ReadContext): Promise<boolean> {
     const { core } = this;
     const encryption = await core.ensureSessionEncryption(context);
@@ -158,7 +173,9 @@ export class SessionInventory {
     ) {
       this.cache.handOverTranscripts(listed);
     }
-    const rows = reader.withoutOutdated(sessions).map((session) => {
+    const current = reader.withoutOutdated(sessions);
+    this.discardEarlyTranscripts(current);
+    const rows = current.map((session) => {
       const hadOpenTurn = hasOpenTurn(core.session(session.id));
       return this.preserveTranscriptState(
         hadOpenTurn ? reconcileAuthoritativeSessionActivity(session) : session,
@@ -204,6 +221,7 @@ export class SessionInventory {
     const [session] = reader.withoutOutdated(sessions).map(reconcileAuthoritativeSessionActivity);
     if (!session || !reader.isCurrent()) return null;
 
+    this.discardEarlyTranscripts([session]);
     const row = this.preserveTranscriptState(session);
     core.applySessionRows([row], context);
     if (core.sessionKey(sessionId)) {
@@ -246,6 +264,7 @@ export class SessionInventory {
     const sessions = await reader.decrypt(wires.filter(({ id }) => !core.session(id)));
     if (sessions.length === 0 || !reader.isCurrent()) return;
     const rows = reader.withoutOutdated(sessions);
+    this.discardEarlyTranscripts(rows);
     core.applySessionRows(
       rows.map((row) => this.preserveCurrentSessionPreview(row)),
       context,

@@ -20,7 +20,7 @@ const MAX_CONCURRENT_ROWS = 6;
 /** One read of session rows for one account. It knows what the store held when the read began. */
 export class SessionReader {
   private readonly heldBefore: ReadonlyMap<string, Session>;
-  readonly wasDeleted: (sessionId: string) => boolean;
+  private readonly wasForgotten: (sessionId: string) => boolean;
 
   constructor(
     private readonly core: SyncClientCore,
@@ -28,7 +28,7 @@ export class SessionReader {
     private readonly encryption: Encryption,
   ) {
     this.heldBefore = core.state.sessions;
-    this.wasDeleted = core.deletedSessions.watch();
+    this.wasForgotten = core.deletedSessions.watch();
   }
 
   /** False once the account has changed or the client has stopped. */
@@ -63,6 +63,12 @@ export class SessionReader {
 
   wasHeld(sessionId: string): boolean {
     return this.heldBefore.has(sessionId);
+  }
+
+  /** A deletion whose event was missed shows only in a list that drops the session. */
+  wasDeleted(sessionId: string): boolean {
+    const wasDropped = this.wasHeld(sessionId) && !this.core.session(sessionId);
+    return wasDropped || this.wasForgotten(sessionId);
   }
 
   /** Keeps the rows from undoing what happened during the read. */

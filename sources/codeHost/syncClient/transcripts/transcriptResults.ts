@@ -13,9 +13,15 @@ import type { SyncClientCore } from "../clientCore";
 import type { MessageHydration, RunningLoad } from "./transcriptCache";
 import type { TurnLiveness } from "./turnLiveness";
 
+/** Decrypting a row always yields an agent state. The bootstrap's rows have none, and no fork fence. */
+export function isDecrypted(session: Session | undefined): boolean {
+  return Boolean(session?.agentState);
+}
+
 /** Writing anything over such metadata would replace a record that other devices can still read. */
 export function hasUnreadableMetadata(session: Session | undefined): boolean {
-  return session !== undefined && !session.metadata && session.metadataVersion > 0;
+  if (!session || session.metadata) return false;
+  return session.metadataVersion > 0 || !isDecrypted(session);
 }
 
 export class TranscriptResults {
