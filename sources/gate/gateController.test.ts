@@ -1,3 +1,4 @@
+import { WebAccountSessionAgent } from "@zanvo/zoda/accountAgent/webAccountSessionAgent";
 import { newProfile } from "@zanvo/zoda/browserVault/testing/testProfiles";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { createAccountServer } from "../../dev/platform/accountServer";
@@ -8,39 +9,11 @@ import {
   transitionAccount,
 } from "./accountTransitions";
 import { readTabProfile } from "./gateMemory";
-import type { GateOptions } from "./gateTypes";
 import { unlockErrorText, unlockProfile } from "./profileUnlock";
+import { installStorage, PIN, withAda, withAdaAndBob } from "./testing/storedAccounts";
 import { testDevice } from "./testing/testDevice";
 
-const PIN = { protection: "pin", pin: "4071" } as const;
 const UNREACHABLE = { fetch: () => Promise.reject(new TypeError("Failed to fetch")) };
-
-async function withAda(form = {}, options: Partial<GateOptions> = {}) {
-  const device = await testDevice();
-  const window = await device.openWindow(options);
-  await window.createAccount("Ada", form);
-  return { device, window };
-}
-
-/** Bob is open; Ada is stored beside him. */
-async function withAdaAndBob(options: Partial<GateOptions> = {}) {
-  const { device, window } = await withAda({}, options);
-  await transitionAccount(window.session, { kind: "view", view: "add-account" });
-  await window.reaches("add-account");
-  await window.createAccount("Bob");
-  window.runtimeLog.length = 0;
-  window.events.length = 0;
-  return { device, window };
-}
-
-function installTabStorage(): void {
-  const items = new Map<string, string>();
-  vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => items.get(key) ?? null,
-    setItem: (key: string, value: string) => items.set(key, value),
-    removeItem: (key: string) => items.delete(key),
-  });
-}
 
 describe("the start", () => {
   test.each([
@@ -62,7 +35,7 @@ describe("the start", () => {
     device.workers.clear();
     expect((await device.openWindow()).state.view).toBe("chooser");
 
-    installTabStorage();
+    installStorage("sessionStorage");
     await switchToProfile(window.session, window.profile("Ada"));
     await window.reaches("ready");
     await device.vault.selectProfile(window.profile("Bob").profileId);
@@ -98,6 +71,15 @@ describe("the start", () => {
     expect(window.state.view).toBe("ready");
   });
 
+  test("reconnects once when the worker does not respond", async () => {
+    const { device } = await withAda();
+    const initialize = vi
+      .spyOn(WebAccountSessionAgent.prototype, "initialize")
+      .mockRejectedValueOnce(new Error("Account session RPC timed out: status"));
+    onTestFinished(() => initialize.mockRestore());
+    expect((await device.openWindow()).state.view).toBe("ready");
+  });
+
   test("makes the vault anew on a retry", async () => {
     const { device } = await withAda();
     const factory = vi
@@ -114,7 +96,7 @@ describe("the start", () => {
 describe("leaving an account", () => {
   test("a lock revokes first and ends on the unlock panel; other windows end on the chooser", async () => {
     const { device, window } = await withAda(PIN);
-    installTabStorage();
+    installStorage("sessionStorage");
     const other = await device.openWindow();
     const runtime = window.state.runtime;
     window.runtimeOptions?.onLockAccount();
@@ -302,18 +284,32 @@ describe("what other windows do", () => {
     ]);
   });
 
+  test("an account added elsewhere closes the open one and is offered by the chooser", async () => {
+    const { device, window } = await withAda();
+    await (await device.openWindow()).createAccount("Bob");
+    await window.reaches("chooser");
+    await vi.waitUntil(() => window.state.profiles.length === 2);
+    expect(window.runtimeLog).toEqual(["build Ada", "dispose Ada"]);
+  });
+
   test("an overtaken runtime is disposed before the newer one is built", async () => {
     const { device, window } = await withAdaAndBob();
     const other = await device.openWindow();
     window.whileBuilding.mockImplementationOnce(async () => {
-      const { header, secrets } = await device.vault.unlock(window.profile("Bob").profileId);
-      await other.session.agent.unlock({ ...header, ...secrets });
+      await other.unlockInWorker("Bob");
       await window.session.agent.initialize();
     });
-    const { header, secrets } = await device.vault.unlock(window.profile("Ada").profileId);
-    await window.session.agent.unlock({ ...header, ...secrets });
+    await window.unlockInWorker("Ada");
     await vi.waitUntil(() => window.events.some(({ kind }) => kind === "ready"));
     expect(window.runtimeLog).toEqual(["dispose Bob", "build Ada", "dispose Ada", "build Bob"]);
+  });
+
+  test("a following window without an open account unlocks the announced profile", async () => {
+    const { window } = await withAdaAndBob({ followDeviceActiveProfile: true });
+    await transitionAccount(window.session, null);
+    await window.reaches("chooser");
+    await followAnnouncedProfile(window.session, window.profile("Ada").profileId);
+    expect([window.state.view, window.runtimeLog.at(-1)]).toEqual(["ready", "build Ada"]);
   });
 
   test("a following window moves to the announced profile", async () => {

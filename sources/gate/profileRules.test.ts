@@ -37,6 +37,8 @@ test.each([
   [{ serverUrl: `${SERVER}/` }, true],
   [{ state: "hydrating" }, false],
   [{ profileId: "v3:a" }, false],
+  [{ accountId: "b" }, false],
+  [{ serverUrl: far.serverUrl }, false],
   [{ serverUrl: null }, false],
 ])("a ready snapshot changed by %j matches its profile: %s", (change, matches) => {
   const snapshot = { ...profile("a"), state: "ready", ...change };

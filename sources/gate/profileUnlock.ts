@@ -11,6 +11,7 @@ import {
   type UnlockAttemptOutcome,
 } from "@zanvo/zoda/accountAgent/keyOperationFailure";
 import { parseLocalRuntimeFailure } from "@zanvo/zoda/accountAgent/localRuntimeFailure";
+import { readDeliberateLockCount } from "@zanvo/zoda/accountAgent/lockCounter";
 import {
   LOCAL_RUNTIME_STARTING_LABEL,
   runWithLocalRuntimeStartupRetry,
@@ -89,7 +90,10 @@ export async function unlockWorker(
   session: GateSession,
   material: UnlockedAccountMaterial,
 ): Promise<AccountSessionSnapshot> {
+  const locksAtStart = readDeliberateLockCount();
   async function unlock(): Promise<AccountSessionSnapshot> {
+    // The retries can last minutes. One that follows another window's lock would undo that lock.
+    if (readDeliberateLockCount() !== locksAtStart) throw new Error("The account is locked.");
     const snapshot = await session.agent.unlock(material).catch((failure: unknown) => {
       // The retry would otherwise wait on the same dead or hung worker until its time is used up.
       const isSilent = isAccountSessionTransportError(failure) && isTimeoutLikeError(failure);

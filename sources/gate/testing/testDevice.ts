@@ -20,6 +20,7 @@ import type {
   ProfileVaultFactory,
   RuntimeLifecycleEvent,
 } from "../gateTypes";
+import { materialFromProfile } from "../profileUnlock";
 import { createAccount, finishAccountSetup } from "../setup/createAccount";
 
 export const SERVER_URL = "http://127.0.0.1:13040";
@@ -52,14 +53,16 @@ export async function testDevice(vaultKind: "per-browser" | "shared" = "per-brow
     vaultKind === "shared" ? new SharedDeviceBrowserVault(SERVER_URL) : new AuthV3ProfileVault();
   const workers = new Map<number, WorkerScope>();
 
+  function connectToWorker(instance: number): MessagePort {
+    const worker = workers.get(instance) ?? startWorker();
+    workers.set(instance, worker);
+    const { port1, port2 } = new MessageChannel();
+    worker.onconnect?.({ ports: [port2] });
+    return port1;
+  }
+
   function createAgent(): WebAccountSessionAgent {
-    return new WebAccountSessionAgent((instance) => {
-      const worker = workers.get(instance) ?? startWorker();
-      workers.set(instance, worker);
-      const { port1, port2 } = new MessageChannel();
-      worker.onconnect?.({ ports: [port2] });
-      return portOfSharedWorker(port1);
-    });
+    return new WebAccountSessionAgent((instance) => portOfSharedWorker(connectToWorker(instance)));
   }
 
   return {
@@ -68,6 +71,9 @@ export async function testDevice(vaultKind: "per-browser" | "shared" = "per-brow
     requests,
     vault,
     workers,
+    connectToWorker,
+    /** A window whose gate has not started. */
+    newWindow: () => new TestWindow({}, createAgent),
     async openWindow(
       options: Partial<GateOptions> = {},
       vaultFactory: ProfileVaultFactory = async () => vault,
@@ -79,6 +85,8 @@ export async function testDevice(vaultKind: "per-browser" | "shared" = "per-brow
     },
   };
 }
+
+export type TestDevice = Awaited<ReturnType<typeof testDevice>>;
 
 export class TestWindow {
   readonly gate: GateController;
@@ -128,6 +136,14 @@ export class TestWindow {
     return recoveryKey;
   }
 
+  /** Opens the account in the worker alone, as another window's unlock does. */
+  async unlockInWorker(accountName: string): Promise<void> {
+    const { vault, agent } = this.session;
+    await agent.unlock(
+      materialFromProfile(await vault.unlock(this.profile(accountName).profileId)),
+    );
+  }
+
   reaches(view: AuthGateView): Promise<void> {
     return new Promise((resolve) => {
       const check = (): void => {
@@ -138,7 +154,7 @@ export class TestWindow {
     });
   }
 
-  private async buildRuntime(options: AuthV3RuntimeOptions): Promise<AuthV3Runtime> {
+  async buildRuntime(options: AuthV3RuntimeOptions): Promise<AuthV3Runtime> {
     const { accountId, accountName, serverUrl } = options.material;
     const record = (step: string): void => void this.runtimeLog.push(`${step} ${accountName}`);
     this.runtimeOptions = options;
