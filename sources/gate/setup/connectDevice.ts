@@ -46,7 +46,9 @@ export function connectCloudZoda(session: GateSession): Promise<void> {
 
 export function findNearbyDevice(session: GateSession): Promise<void> {
   return whileConnecting(session, async (abandoned) => {
-    const offer = await discoverLanPairingPayload((status) => session.store.setNotice(status));
+    const offer = await discoverLanPairingPayload((status) => {
+      if (!abandoned.aborted) session.store.setNotice(status);
+    });
     await connectDevice(session, offer, abandoned);
   });
 }

@@ -1,3 +1,4 @@
+import { newProfile } from "@zanvo/zoda/browserVault/testing/testProfiles";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { describe, expect, test, vi } from "vitest";
 import {
@@ -8,13 +9,14 @@ import {
 import { createPairingRelay } from "../../../dev/platform/pairingRelay";
 import { lockOpenAccount } from "../accountTransitions";
 import { unlockProfile } from "../profileUnlock";
+import { PIN, withAda } from "../testing/storedAccounts";
 import { SERVER_URL, testDevice } from "../testing/testDevice";
 import { connectCloudZoda } from "./connectDevice";
 import { createAccount, finishAccountSetup } from "./createAccount";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
 import { recoverAccount } from "./recoverAccount";
+import { findStoredProfile } from "./storedAccount";
 
-const PIN = { protection: "pin", pin: "4071" } as const;
 const MACHINE = {
   id: "desk",
   active: true,
@@ -84,6 +86,8 @@ describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKin
 
     window.gate.store.editForm({ recoveryKey });
     await recoverAccount(window.session);
+    // A second sign-in would mean that the worker was handed another id than the stored one.
+    expect(device.requests).not.toContain("/v3/auth/browser-sessions");
     await window.session.agent.initialize();
     expect(window.state).toMatchObject({
       view: "ready",
@@ -125,6 +129,7 @@ describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKin
       view: "connecting",
       error: expect.stringContaining("already saved"),
     });
+    expect(window.session.agent.getSnapshot().state).toBe("locked");
 
     vi.spyOn(window.session.agent, "unlock").mockRejectedValueOnce(
       new Error("client_enrollment_required"),
@@ -183,4 +188,44 @@ test("a development pairing id cannot lead to another endpoint", async () => {
     "path is invalid",
   );
   expect(requests).toEqual(["/v3/dev-test-pairings"]);
+});
+
+test("a setup that fails after the worker has adopted the account leaves it locked", async () => {
+  const window = await (await testDevice()).openWindow();
+  const workerState = async () => (await window.session.agent.initialize()).state;
+  vi.spyOn(window.session, "refreshProfiles").mockRejectedValue(new Error("Unreadable."));
+  window.fill("creating", { accountName: "Ada" });
+  await createAccount(window.session);
+  expect([window.state.error, await workerState()]).toEqual(["Unreadable.", "locked"]);
+
+  const recoveryKey = window.state.newAccount?.recoveryKey;
+  window.fill("recovering", { recoverName: "Ada", recoveryKey });
+  await recoverAccount(window.session);
+  expect([window.state.error, await workerState()]).toEqual(["Unreadable.", "locked"]);
+});
+
+test("a profile that was stored despite an error is reused only with its own protection", async () => {
+  const device = await testDevice();
+  const window = await device.openWindow();
+  vi.spyOn(device.vault, "createProfile").mockImplementationOnce(async (profile) => {
+    await device.vault.replaceProfile(profile);
+    throw new Error("The response was lost.");
+  });
+  window.fill("creating", { accountName: "Ada" });
+  await createAccount(window.session);
+
+  window.gate.store.editForm(PIN);
+  await finishAccountSetup(window.session);
+  expect(window.state.error).toContain("The saved account protection changed.");
+  window.gate.store.editForm({ protection: "device" });
+  await finishAccountSetup(window.session);
+  expect(window.state.view).toBe("ready");
+});
+
+test("a stored profile is found only by its server identity and account together", async () => {
+  const { device, window } = await withAda();
+  const ada = window.profile("Ada");
+  await device.vault.createProfile(newProfile("bob"));
+  expect(await findStoredProfile(window.session, ada)).toMatchObject({ profileId: ada.profileId });
+  expect(await findStoredProfile(window.session, { ...ada, accountId: "bob" })).toBeUndefined();
 });
