@@ -4,7 +4,7 @@ import {
   subscribeDeviceActiveProfile,
 } from "./deviceActiveProfileChannel";
 
-test("a follower hears an announced profile, and no empty one", async () => {
+test("a follower receives an announced profile, and no empty one", async () => {
   const heard = new Promise((resolve) => {
     const unsubscribe = subscribeDeviceActiveProfile((profileId) => {
       unsubscribe();
