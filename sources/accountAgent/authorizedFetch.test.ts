@@ -1,6 +1,7 @@
 import { decodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { asRecord } from "@zanvo/zoda/lib/records";
 import { afterEach, describe, expect, test, vi } from "vitest";
+import { AGENT_DISPOSED } from "./agentErrors";
 import { MATERIAL, scriptedAgent, snapshotOf } from "./testing/scriptedWorker";
 import { emptySnapshot } from "./workerProtocol";
 
@@ -158,6 +159,14 @@ describe("a refused proof", () => {
   });
 });
 
+test("a renewal that ends on another account fails", async () => {
+  const { agent } = await openAccount();
+  vi.spyOn(agent, "unlock").mockResolvedValue(
+    snapshotOf("ready", { ...MATERIAL, accountId: "bob" }),
+  );
+  await expect(agent.recoverBrowserSession()).rejects.toThrow("did not reach ready state");
+});
+
 test("a renewal that crosses another window's lock does not leave the account open", async () => {
   const { agent, port } = await openAccount();
   const post = port().post.bind(port());
@@ -173,7 +182,9 @@ describe("a request bound to an account", () => {
   const bob = { ...MATERIAL, profileId: "server::bob", accountId: "bob" };
 
   test.each([
-    ["another account", [snapshotOf("ready", bob)]],
+    ["another account", [snapshotOf("ready", { ...MATERIAL, accountId: "bob" })]],
+    ["another profile", [snapshotOf("ready", { ...MATERIAL, profileId: "v3:server:ada" })]],
+    ["another server", [snapshotOf("ready", { ...MATERIAL, serverUrl: "https://far.example" })]],
     ["a lock and a new unlock", [emptySnapshot("locked"), snapshotOf("ready")]],
     ["an unknown state", [snapshotOf("sleeping"), snapshotOf("ready")]],
   ])("is aborted by %s, and its response withheld", async (_change, snapshots) => {
@@ -188,6 +199,57 @@ describe("a request bound to an account", () => {
       name: "AbortError",
       message: "Account session changed.",
     });
+  });
+
+  test("is not signed while another account is open", async () => {
+    const { agent, signed } = await openAccount();
+    await expect(agent.authorizedFetchForAuthority(bob, "/v1")).rejects.toThrow("profile changed");
+    expect(signed()).toEqual([]);
+  });
+
+  test("is not sent during a renewal that began while it was signed", async () => {
+    const { agent, port, sent, signed } = await openAccount();
+    port().silent = true;
+    const request = agent.authorizedFetchForAuthority(MATERIAL, "/v1");
+    await vi.waitUntil(() => signed().length > 0);
+    vi.useFakeTimers();
+    port().publish(snapshotOf("authenticating"));
+    port().send({ id: 2, ok: true, result: {} });
+    await vi.advanceTimersByTimeAsync(0);
+    port().publish(snapshotOf("ready", bob));
+    await expect(request).rejects.toThrow();
+    expect(sent).toEqual([]);
+  });
+
+  test("withholds the response to its resend too", async () => {
+    const { response, respond } = deferredResponse();
+    const { agent, port, sent } = await openAccount(refusal("replayed_browser_proof"), response);
+    const request = agent.authorizedFetchForAuthority(MATERIAL, "/v1");
+    await vi.waitUntil(() => sent.length === 2);
+    port().publish(snapshotOf("ready", bob));
+    respond();
+    await expect(request).rejects.toThrow("profile changed");
+  });
+
+  test("does not renew the account that opened while its refusal was read", async () => {
+    const refused = refusal("invalid_browser_session");
+    const { agent, port } = await openAccount(refused);
+    vi.spyOn(refused, "clone").mockImplementation(() => {
+      port().publish(snapshotOf("ready", bob));
+      return refusal("invalid_browser_session");
+    });
+    await expect(agent.authorizedFetchForAuthority(MATERIAL, "/v1")).rejects.toThrow(
+      "profile changed",
+    );
+    expect(port().commands()).toEqual(["unlock", "authorize-request"]);
+  });
+
+  test("is aborted when the agent is disposed", async () => {
+    const { agent, sent } = await openAccount(new Promise(() => undefined));
+    void agent.authorizedFetchForAuthority(MATERIAL, "/v1");
+    await vi.waitUntil(() => sent.length > 0);
+    agent.dispose();
+    expect(sent[0]?.signal.reason).toMatchObject({ message: AGENT_DISPOSED });
   });
 
   test("outlives another window's renewal, which cancels an unbound request", async () => {

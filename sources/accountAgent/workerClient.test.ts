@@ -2,6 +2,7 @@ import { installTestShell, removeTestShell } from "@zanvo/zoda/desktop/testing/t
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { isAccountSessionDisposedError } from "./agentErrors";
 import { MATERIAL, scriptedAgent, snapshotOf } from "./testing/scriptedWorker";
+import { emptySnapshot } from "./workerProtocol";
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => {
@@ -128,6 +129,65 @@ describe.each([
     expect(await call).toBeNull();
     expect(ports.slice(1).flatMap((each) => each.commands())).not.toContain("unlock");
   });
+});
+
+describe("the keys that would reopen a lost worker", () => {
+  type Scripted = ReturnType<typeof scriptedAgent>;
+
+  /** Returns what the worker that takes the hung one's place is sent. */
+  async function loseWorker({ agent, port }: Scripted): Promise<unknown[]> {
+    port().silent = true;
+    void outcomeOf(agent.getRuntimeMaterial());
+    await vi.advanceTimersByTimeAsync(12_000);
+    return port().commands();
+  }
+
+  test.each<[string, (scripted: Scripted) => unknown]>([
+    ["another window's lock", ({ port }) => port().publish(emptySnapshot("locked"))],
+    [
+      "another window's account",
+      ({ port }) => port().publish(snapshotOf("ready", { ...MATERIAL, accountId: "bob" })),
+    ],
+    [
+      "a disposal",
+      ({ agent }) => {
+        agent.dispose();
+        agent.ensureConnected();
+      },
+    ],
+    [
+      "a lock that began while they were read and never arrived",
+      async ({ agent, port }) => {
+        const material = agent.getRuntimeMaterial();
+        port().silent = true;
+        void outcomeOf(agent.lock());
+        await material;
+        await vi.advanceTimersByTimeAsync(45_000);
+      },
+    ],
+  ])("are gone after %s", async (_event, happen) => {
+    const scripted = scriptedAgent();
+    await scripted.agent.unlock(MATERIAL);
+    await happen(scripted);
+    expect(await loseWorker(scripted)).toEqual(["runtime-material"]);
+  });
+
+  test("lead to a lock when the new worker refuses them", async () => {
+    const scripted = scriptedAgent();
+    await scripted.agent.unlock(MATERIAL);
+    vi.spyOn(scripted.agent, "unlock").mockRejectedValue(new Error("Refused."));
+    await loseWorker(scripted);
+    expect(scripted.agent.getSnapshot().state).toBe("locked");
+  });
+});
+
+test("a dedicated worker that ignores another window's lock is stopped", async () => {
+  const { agent, port } = scriptedAgent({ dedicated: true });
+  await agent.unlock(MATERIAL);
+  port().silent = true;
+  void agent.lockFromAnotherWindow();
+  await vi.advanceTimersByTimeAsync(45_000);
+  expect([port(0).closed, port(1).commands()]).toEqual([true, []]);
 });
 
 test("dispose fails the waiting calls, and a revived agent starts from booting", async () => {
