@@ -1,5 +1,6 @@
 /** What the gate relies on, whichever vault it gets. */
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import * as crypto from "@zanvo/zoda/platform/crypto";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createDeviceVault } from "../../dev/platform/browser/deviceVault";
 import { AuthV3ProfileVault } from "./perBrowser/authV3ProfileVault";
 import type { BrowserProfileVault } from "./profileTypes";
@@ -50,6 +51,14 @@ describe.each<[string, BrowserProfileVault, string]>([
     expect(await vault.listProfiles()).toMatchObject([{ failedAttempts: 1 }]);
     expect((await vault.unlock(profileId, "4071")).secrets).toEqual(newProfile("ada").secrets);
     expect(await vault.listProfiles()).toMatchObject([{ failedAttempts: 0 }]);
+  });
+
+  test("salts each PIN anew", async () => {
+    const argon2id = vi.spyOn(crypto, "argon2id").mockResolvedValue(new Uint8Array(32));
+    onTestFinished(() => argon2id.mockRestore());
+    await vault.createProfile(newProfile("ada", PIN));
+    await vault.createProfile(newProfile("bob", PIN));
+    expect(new Set(argon2id.mock.calls.map(([{ salt }]) => String(salt))).size).toBe(2);
   });
 
   test("refuses to create an account twice, but replaces one whose PIN is forgotten", async () => {

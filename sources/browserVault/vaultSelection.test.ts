@@ -30,10 +30,12 @@ afterEach(() => {
 });
 
 describe("the choice of the vault", () => {
-  test("a remote server gets the per-browser vault without any request", async () => {
-    expect(await createBrowserProfileVault("https://zanvo.example")).toBeInstanceOf(
-      AuthV3ProfileVault,
-    );
+  test.each([
+    "https://zanvo.example",
+    "https://localhost.example",
+    "https://127.0.0.1@far.example",
+  ])("the remote server %s gets the per-browser vault without any request", async (url) => {
+    expect(await createBrowserProfileVault(url)).toBeInstanceOf(AuthV3ProfileVault);
     expect(fetch).not.toHaveBeenCalled();
   });
 
@@ -81,6 +83,35 @@ describe("the first use of the shared vault", () => {
     expect(await (await createBrowserProfileVault(newServerUrl())).listProfiles()).toEqual([]);
   });
 
+  test("skips a profile whose data is damaged", async () => {
+    await legacy.createProfile(newProfile("ada"));
+    await legacy.createProfile(newProfile("bob"));
+    const damaged = await vaultDatabase.request<object>("profiles", "readonly", (store) =>
+      store.get("server::bob"),
+    );
+    await vaultDatabase.request("profiles", "readwrite", (store) =>
+      store.put({ ...damaged, payload: { iv: "?", ciphertext: "?" } }, "server::bob"),
+    );
+    const vault = await createBrowserProfileVault(newServerUrl());
+    expect(await vault.listProfiles()).toMatchObject([{ accountId: "ada" }]);
+  });
+
+  test("never unlocks another server's profile, and imports only this server's into an empty vault", async () => {
+    const far = newProfile("far", { serverIdentity: "other" });
+    const { header, secrets } = await legacy.createProfile(far);
+    const unlock = vi.spyOn(AuthV3ProfileVault.prototype, "unlock");
+    const url = newServerUrl();
+    await createBrowserProfileVault(url);
+    expect(unlock).not.toHaveBeenCalled();
+
+    const shared = new SharedDeviceBrowserVault(url);
+    const importAs = (identity: string) =>
+      shared.importLegacyDeviceProfiles([{ ...far, header, secrets }], null, identity);
+    await expect(importAs("server")).rejects.toThrow("not eligible");
+    await shared.createProfile(newProfile("ada"));
+    expect(await importAs("other")).toBe(0);
+  });
+
   test("skips a profile that cannot be moved and spends none of its attempts", async () => {
     await legacy.createProfile(newProfile("ada"));
     await legacy.createProfile(newProfile("bob"));
@@ -106,6 +137,30 @@ describe("the shared document", () => {
     expect(await vault.listProfiles()).toEqual([]);
     await expect(vault.createProfile(newProfile("ada"))).rejects.toThrow("left unchanged");
     expect(JSON.parse(server.document)).toEqual(stored);
+  });
+
+  test("is not overwritten when it arrives cut off", async () => {
+    server.document = '{"version":1,"profiles":[{"secrets":';
+    await expect(vault.createProfile(newProfile("ada"))).rejects.toThrow("could not be read");
+  });
+
+  test("reports an entry without its secrets as one that cannot be unlocked", async () => {
+    const { header } = await vault.createProfile(newProfile("ada"));
+    expect(await vault.canUnlock(header)).toBe(true);
+    server.document = JSON.stringify({ version: 1, profiles: [{ header }] });
+    expect(await vault.canUnlock(header)).toBe(false);
+  });
+
+  test("does not count a wrong PIN against the profile that replaced the tried one", async () => {
+    const { header } = await vault.createProfile(
+      newProfile("ada", { protection: "pin", pin: "4071" }),
+    );
+    vi.spyOn(crypto, "argon2id").mockImplementationOnce(async () => {
+      await vault.replaceProfile(newProfile("ada"));
+      return new Uint8Array(32);
+    });
+    await expect(vault.unlock(header.profileId, "4072")).rejects.toThrow("was not found");
+    expect(await vault.listProfiles()).toMatchObject([{ failedAttempts: 0 }]);
   });
 
   test("keeps what other clients wrote and this build cannot read", async () => {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearVaultDatabase, newProfile, vaultDatabase } from "../testing/testProfiles";
 import { AuthV3ProfileVault } from "./authV3ProfileVault";
+import { generateHmacKey } from "./profileProtectors";
 import type { BrowserProfileRecord } from "./profileRecord";
 
 const vault = new AuthV3ProfileVault();
@@ -83,6 +84,11 @@ test.each<[string, (record: BrowserProfileRecord) => Promise<unknown>, string]>(
     (record) => putRecord({ ...record, header: { ...record.header, failedAttempts: -5 } }),
     "unlock state was modified",
   ],
+  [
+    "an edited block time",
+    (record) => putRecord({ ...record, header: { ...record.header, blockedUntil: 1 } }),
+    "unlock state was modified",
+  ],
   ["a lost guard key", () => deleteKey(`attempt-guard:${ID}`), "unlock state was modified"],
   ["a lost device key", () => deleteKey(`device:${ID}`), "cannot be unlocked on this browser"],
   ["an older format", (record) => putRecord({ ...record, recordVersion: 0 }), "predates"],
@@ -118,4 +124,32 @@ test("a record that a window without locks deletes during the prompt is not writ
   installPasskeys(clearVaultDatabase);
   await expect(vault.unlock(ID)).rejects.toThrow("Account profile was not found.");
   expect(await readRecord()).toBeUndefined();
+});
+
+test("an unlock does not hand out the secrets of a profile that was replaced during the prompt", async () => {
+  installPasskeys();
+  await vault.createProfile(newProfile("ada", { protection: "passkey" }));
+  const older = await readRecord();
+  // Like a window without locks, this writes past the unlock that is waiting.
+  installPasskeys(() => putRecord({ ...older, payload: { ...older.payload, iv: "newer" } }));
+  await expect(vault.unlock(ID)).rejects.toThrow("Account profile was not found.");
+  expect((await readRecord()).header).toEqual(older.header);
+});
+
+test("the right PIN is not enough without this browser's pepper, and no export skips it", async () => {
+  await vault.createProfile(newProfile("ada", { protection: "pin", pin: "4071" }));
+  expect(await vault.exportDeviceProfileForSharedVault(ID)).toBeNull();
+  const otherPepper = await generateHmacKey(["sign"]);
+  await vaultDatabase.request("keys", "readwrite", (store) =>
+    store.put(otherPepper, `pin-pepper:${ID}`),
+  );
+  await expect(vault.unlock(ID, "4071")).rejects.toThrow("The profile could not be unlocked.");
+});
+
+test("a passkey with another PRF output does not open the profile", async () => {
+  installPasskeys();
+  await vault.createProfile(newProfile("ada", { protection: "passkey" }));
+  const record = await readRecord();
+  await putRecord({ ...record, protector: { ...record.protector, prfSalt: btoa("x".repeat(32)) } });
+  await expect(vault.unlock(ID)).rejects.toThrow("The profile could not be unlocked.");
 });
