@@ -1,5 +1,6 @@
 import { Encryption } from "@zanvo/sync";
 import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
+import { exchangeKeyPair } from "@zanvo/zoda/platform/crypto";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { bootstrapAccountHost } from "./accountHost";
 import { openAccountContentKey } from "./contentKeySealing";
@@ -28,4 +29,15 @@ test("a lock during the derivation yields no encryption, which would derive from
   const creation = contentKey.createEncryption();
   contentKey.dispose();
   await expect(creation).rejects.toThrow("The account is locked.");
+});
+
+test("after a lock no pairing bundle is sealed, since it would carry zeros for the key", () => {
+  const contentKey = openKey();
+  const metadata = { signingPublicKey: "a", keyExchangePublicKey: "b" };
+  const machines = new Map([["desk", { id: "desk", active: true, metadata }]]);
+  const seal = () =>
+    contentKey.sealPairingBundle(encodeBase64(exchangeKeyPair().publicKey), machines);
+  expect(seal()).not.toBe("");
+  contentKey.dispose();
+  expect(seal).toThrow("The account is locked.");
 });

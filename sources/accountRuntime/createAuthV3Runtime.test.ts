@@ -1,4 +1,5 @@
 import { decryptBox } from "@zanvo/sync";
+import type { AccountAuthority } from "@zanvo/zoda/accountAgent/workerProtocol";
 import { installTestShell, removeTestShell } from "@zanvo/zoda/desktop/testing/testShell";
 import { serverProjectStore } from "@zanvo/zoda/hooks/serverProjects/projectStores";
 import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
@@ -8,6 +9,7 @@ import { getNotificationCenterSnapshot } from "@zanvo/zoda/notifications/deliver
 import { deliverSessionNotificationEvent } from "@zanvo/zoda/notifications/delivery/sessions/sessionNotificationEvents";
 import { exchangeKeyPair } from "@zanvo/zoda/platform/crypto";
 import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidation";
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import {
   startTestPlatform,
@@ -41,12 +43,14 @@ async function open(account: TestAccount, changes: Changes = {}): Promise<AuthV3
     changes;
   const authority = { profileId: "profile", accountId: account.accountId, serverUrl };
   const bootstrap = { ...account.bootstrap(), ...changes.bootstrap };
-  const send = (target: RequestInfo | URL, init?: RequestInit) =>
-    account.fetch(String(target).replace(serverUrl, ""), init);
+  const send = async (bound: AccountAuthority, target: RequestInfo | URL, init?: RequestInit) => {
+    expect(bound).toEqual(authority);
+    return account.fetch(String(target).replace(serverUrl, ""), init);
+  };
   const runtime = await createAuthV3Runtime({
     agent: {
-      authorizedFetchForAuthority: (_authority, target, init) => send(target, init),
-      authorizedFetchForIdentity: (_authority, _identity, path, init) => send(path, init),
+      authorizedFetchForAuthority: send,
+      authorizedFetchForIdentity: (bound, _identity, path, init) => send(bound, path, init),
       getSnapshot: () => ({
         ...authority,
         state: "ready",
@@ -152,6 +156,23 @@ test("an overtaken runtime leaves its successor's host, projects and shell bindi
     newer.revokeWorkflowCreatorActivations(),
   ]);
   expect(clears()).toBe(1);
+});
+
+test("the revocation before a lock ends the designer's sessions, and disposing stops the receipts", async () => {
+  const pendingIds = deferred<string[]>();
+  installTestShell({ list_pending_product_install_receipt_ids: () => pendingIds.promise });
+  const account = await platform.createAccount();
+  const fetch = vi.spyOn(account, "fetch");
+  const runtime = await open(account);
+  await runtime.revokeWorkflowCreatorActivations();
+  await expect(runtime.host.ui?.workflowSession?.acquire()).rejects.toThrow(
+    "The account is locked.",
+  );
+
+  runtime.dispose();
+  pendingIds.resolve(["pir_00000000000000aa"]);
+  expect((await runtime.authorizedFetch("/v3/bootstrap")).status).toBe(200);
+  expect(fetch.mock.calls.join()).not.toContain("receipts");
 });
 
 test("a failed shell binding undoes the whole runtime", async () => {

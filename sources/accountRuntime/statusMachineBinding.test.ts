@@ -11,7 +11,7 @@ const bootstrapOf = (machineId: string, hostInstanceId = "host", accountId = "ac
 });
 type Snapshot = ReturnType<StatusMachineOptions["getAccountSnapshot"]>;
 
-async function setUp(overrides: Partial<StatusMachineOptions> = {}) {
+function createBinding(overrides: Partial<StatusMachineOptions>) {
   let snapshot: Snapshot = { ...authority, state: "ready" };
   const snapshots = createListeners<[Snapshot]>();
   const binding = createStatusMachineBinding({
@@ -24,12 +24,17 @@ async function setUp(overrides: Partial<StatusMachineOptions> = {}) {
     readBootstrap: async () => bootstrapOf("mine"),
     ...overrides,
   });
-  await vi.waitFor(() => expect(binding.getSnapshot()).toBe("mine"));
   const publish = (next: Snapshot): void => {
     snapshot = next;
     snapshots.emit(next);
   };
   return { binding, publish };
+}
+
+async function setUp(overrides: Partial<StatusMachineOptions> = {}) {
+  const created = createBinding(overrides);
+  await vi.waitFor(() => expect(created.binding.getSnapshot()).toBe("mine"));
+  return created;
 }
 
 test.each([
@@ -63,4 +68,24 @@ test("the machine goes with the ready state and is resolved again from the next 
   binding.dispose();
   await binding.refresh();
   expect(binding.getSnapshot()).toBeNull();
+});
+
+test("the machine goes when another account becomes ready", async () => {
+  const { binding, publish } = await setUp();
+  publish({ ...authority, accountId: "other", state: "ready" });
+  expect(binding.getSnapshot()).toBeNull();
+});
+
+test("a local cell that is not the account's server names no machine", async () => {
+  const readConfiguredCell = vi.fn(async () => cell);
+  const { binding } = await setUp({ readConfiguredCell });
+  readConfiguredCell.mockResolvedValue({ ...cell, apiOrigin: "http://127.0.0.1:2" });
+  await binding.refresh();
+  expect(binding.getSnapshot()).toBeNull();
+});
+
+test("a bootstrap that came with another profile is not resolved", () => {
+  const readConfiguredCell = vi.fn(async () => cell);
+  createBinding({ bootstrapAuthority: { ...authority, profileId: "other" }, readConfiguredCell });
+  expect(readConfiguredCell).not.toHaveBeenCalled();
 });

@@ -1,28 +1,33 @@
 import { decodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
-import { verifySignature } from "@zanvo/zoda/platform/crypto";
-import { afterEach, expect, test, vi } from "vitest";
+import * as crypto from "@zanvo/zoda/platform/crypto";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import { openEmbeddedWorkflowSession } from "./embeddedWorkflowSession";
 import { withWorkflowCreatorRequestDeadline } from "./requestDeadline";
 import { WorkflowCreatorAuthSession } from "./workflowCreatorAuth";
 import { createZodaWorkflowSessions } from "./zodaWorkflowSessions";
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const SERVER = "https://server.example";
 const applicationId = "app.zanvo-workflow-designer";
 type Route = (init: RequestInit) => Response | Promise<Response>;
 
+const activationOf = (activationId: string) => ({
+  activationId,
+  nonce: "nonce",
+  nonceExpiresAt: Date.now() + 600_000,
+  expiresAt: Date.now() + 1_200_000,
+  accountId: "acct",
+  applicationId,
+});
+
 /** Routes are keyed by the last segment of the path. */
 function setUp(overrides: Record<string, Route> = {}) {
-  const activation = () => ({
-    activationId: `act-${sent("activations").length}`,
-    nonce: "nonce",
-    nonceExpiresAt: Date.now() + 60_000,
-    expiresAt: Date.now() + 120_000,
-    accountId: "acct",
-    applicationId,
-  });
   const routes: Record<string, Route> = {
-    activations: () => Response.json(activation()),
+    activations: () => Response.json(activationOf(`act-${sent("activations").length}`)),
     capabilities: () => Response.json({ serverIdentity: "server" }),
     redeem: () => Response.json({ applicationId, principalId: "p" }),
     sessions: () => Response.json(openedSession),
@@ -38,15 +43,16 @@ function setUp(overrides: Record<string, Route> = {}) {
     requests.push({ url, init });
     return routes[url.split("/").at(-1) ?? ""]?.(init) ?? new Response(null, { status: 500 });
   };
-  const sessions = createZodaWorkflowSessions({
+  const account = {
     accountId: "acct",
     serverUrl: `${SERVER}/`,
     serverIdentity: "server",
     authorizedFetch: send,
     fetchImpl: send,
-  });
+  };
+  const sessions = createZodaWorkflowSessions(account);
   const body = (name: string) => JSON.parse(String(sent(name)[0]?.init.body));
-  return { ...sessions, acquire: sessions.service.acquire, routes, sent, body };
+  return { ...sessions, acquire: sessions.service.acquire, account, routes, sent, body };
 }
 
 const openedSession = {
@@ -77,7 +83,7 @@ test("the redeem and session requests are signed by the activation's key", async
   const { timestampMs } = body("redeem");
   const bytes = (text: string) => decodeBase64(text) ?? new Uint8Array();
   const signs = (name: string, text: string) =>
-    verifySignature(bytes(body(name).signature), encodeUtf8(text), bytes(signingPublicKey));
+    crypto.verifySignature(bytes(body(name).signature), encodeUtf8(text), bytes(signingPublicKey));
   expect(
     signs("redeem", `zanvo-workflow-creator-activation-proof-v1\nact-1\nnonce\n${timestampMs}`),
   ).toBe(true);
@@ -93,6 +99,8 @@ test("the redeem and session requests are signed by the activation's key", async
 test.each<[string, object, number, string]>([
   ["activations", { activationId: "act-1" }, 409, "could not be prepared (HTTP 409)."],
   ["activations", { activationId: "act-1", applicationId: "other" }, 200, "(HTTP 200)."],
+  ["activations", { ...activationOf("act-1"), accountId: "other" }, 200, "(HTTP 200)."],
+  ["redeem", { applicationId: "other", principalId: "p" }, 200, "activation was rejected"],
   ["capabilities", { serverIdentity: "other" }, 200, "backend identity does not match"],
   ["redeem", { message: "Used." }, 403, "activation was rejected: Used."],
   ["sessions", { ...openedSession, scopes: [] }, 200, "could not be opened: HTTP 200"],
@@ -155,6 +163,68 @@ test("a lock during the opening revokes its activation and refuses all users", a
   await expect(sessions.acquire()).rejects.toThrow("The account is locked.");
   await expect(sessions.acquire()).rejects.toThrow("The account is locked.");
   expect(sessions.sent("close-from-code")).toHaveLength(1);
+});
+
+test("a lock closes the open session, aborts its requests and starts no new activation", async () => {
+  const { acquire, revokeAll, sent } = setUp({ runs: never });
+  const { session } = await acquire();
+  void session.authorizedFetch("/v1/runs", { credentials: "include" });
+  const { init } = await vi.waitUntil(() => sent("runs")[0]);
+  expect(init).toMatchObject({ credentials: "omit", redirect: "error" });
+
+  await revokeAll();
+  expect(init.signal?.aborted).toBe(true);
+  expect(() => session.accountId).toThrow("session is closed");
+  await expect(acquire()).rejects.toThrow("The account is locked.");
+  expect(sent("activations")).toHaveLength(1);
+});
+
+test("an activation id cannot lead to another endpoint", async () => {
+  const { acquire, sent } = setUp({ activations: () => Response.json(activationOf("..")) });
+  await expect(acquire()).rejects.toThrow("path is invalid");
+  expect([...sent("redeem"), ...sent("close-from-code")]).toEqual([]);
+});
+
+test("a server URL with credentials is refused before anything is sent", async () => {
+  const { account, sent } = setUp();
+  const serverUrl = "https://user:secret@server.example";
+  await expect(openEmbeddedWorkflowSession({ ...account, serverUrl })).rejects.toThrow(
+    "is invalid",
+  );
+  expect(sent("activations")).toEqual([]);
+});
+
+describe("the session's private keys", () => {
+  /** Returns a function that counts the generated keys which still hold their bytes. */
+  function watchKeys(): () => number {
+    const seeds = vi.spyOn(crypto, "randomBytes");
+    const pairs = vi.spyOn(crypto, "exchangeKeyPair");
+    return () =>
+      [
+        ...seeds.mock.results.map(({ value }) => value),
+        ...pairs.mock.results.map(({ value }) => value.privateKey),
+      ].filter((key: Uint8Array) => key.length === 32 && key.some(Boolean)).length;
+  }
+
+  test.each(["dispose", "abort"])("are wiped by the redemption and by %s", async (end) => {
+    const liveKeys = watchKeys();
+    const opening = new AbortController();
+    const session = await openEmbeddedWorkflowSession({
+      ...setUp().account,
+      signal: opening.signal,
+    });
+    expect(liveKeys()).toBe(2);
+    if (end === "dispose") session.dispose();
+    else opening.abort();
+    expect(liveKeys()).toBe(0);
+  });
+
+  test("are wiped when the activation is refused", async () => {
+    const liveKeys = watchKeys();
+    const { acquire } = setUp({ activations: () => new Response(null, { status: 403 }) });
+    await expect(acquire()).rejects.toThrow("HTTP 403");
+    expect(liveKeys()).toBe(0);
+  });
 });
 
 test("a failed revocation fails the release and is retried by the next lock", async () => {
