@@ -5,7 +5,7 @@ import type {
   AgentChatSettings,
   AgentStreamingText,
 } from "@zanvo/zoda/agentChat";
-import { asRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { asRecord, nullableString, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { visibleStreamingText } from "@zanvo/zoda/projection/messages/hiddenContent";
 import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/workflowRailPresentation";
 import { buildInvocations } from "@zanvo/zoda/projection/turns/invocations";
@@ -13,6 +13,7 @@ import {
   pendingPermissionGates,
   resolvedPermissionGateIds,
 } from "@zanvo/zoda/projection/turns/permissionGates";
+import { eventKindOf } from "@zanvo/zoda/projection/turns/toolCallGroups";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 
@@ -93,20 +94,27 @@ function unattachedGates(
 ): StoreMessage[] {
   return pendingPermissionGates(messages)
     .filter(({ id }) => !merged.some(({ tool }) => tool?.permission?.id === id))
-    .map(({ id, toolName, toolInput, toolDescription, agentId, createdAt, expiresAt }) => ({
-      id,
-      seq: null,
-      createdAt,
-      kind: "tool-call",
-      agent: agentId,
-      tool: {
+    .map(({ id, toolName, toolInput, toolDescription, agentId, createdAt, expiresAt }) => {
+      // The id gives only the kind of tool, and a repeated start replaces what the first asked for.
+      const start = messages.findLast(
+        (message) => message.tool?.id === id && eventKindOf(message) === "tool-call-start",
+      );
+      const description = nullableString(start?.tool?.description) ?? toolDescription;
+      return {
         id,
-        name: toolName,
-        state: "running",
-        input: toolInput,
-        permission: { id, status: "pending", expiresAt, description: toolDescription },
-      },
-    }));
+        seq: null,
+        createdAt,
+        kind: "tool-call",
+        agent: agentId,
+        tool: {
+          id,
+          name: textOf(asRecord(start?.content), "title") ?? toolName,
+          state: "running",
+          input: start?.tool?.input ?? toolInput,
+          permission: { id, status: "pending", expiresAt, description },
+        },
+      };
+    });
 }
 
 function memoizeLast<Arguments extends readonly unknown[], Result>(

@@ -3,6 +3,7 @@ import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { pendingPermissionGates } from "@zanvo/zoda/projection/turns/permissionGates";
 import type { SessionMessagesEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
+import { EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE } from "@zanvo/zoda/store/planReviews";
 
 export function createPermissionHandlers(
   { sessions = {} }: ZanvoZodaHost,
@@ -10,9 +11,15 @@ export function createPermissionHandlers(
 ): AgentPermissionActionHandlers {
   // Each of these must reject when the host cannot send, or the footer would report a success.
   return {
-    approvePermission: async ({ sessionId, requestId, mode, allowedTools, decision }) =>
-      sessions.allowPermission?.(sessionId, requestId, mode, allowedTools, decision) ??
-      unsupported(),
+    async approvePermission({ sessionId, requestId, mode, allowedTools, decision }) {
+      await (sessions.allowPermission?.(sessionId, requestId, mode, allowedTools, decision) ??
+        unsupported());
+      // The host cancels an expired plan review without throwing. The footer would take that for an
+      // approval and go on to allow all edits.
+      const transcript = store.getSnapshot().sessionMessages.get(sessionId);
+      if (transcript?.dismissedZodaPlanReviewIds?.includes(requestId))
+        throw new Error(EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE);
+    },
     denyPermission: async ({ sessionId, requestId, mode, allowedTools, decision, reason }) =>
       sessions.denyPermission?.(sessionId, requestId, mode, allowedTools, decision, reason) ??
       unsupported(),

@@ -5,6 +5,7 @@ import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import {
   agentText,
+  event,
   gateAnswer,
   gateStart,
   toolEnd,
@@ -13,8 +14,10 @@ import {
   turnEnd,
   userText,
 } from "@zanvo/zoda/projection/testing/transcriptRows";
+import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
 import { expect, test, vi } from "vitest";
 import { createChatRuntime } from "./chatAdapter";
+import { createPermissionHandlers } from "./permissionHandlers";
 import { SessionTranscript } from "./sessionTranscript";
 
 function open(sessions: ZanvoZodaHost["sessions"] = {}) {
@@ -100,6 +103,47 @@ test("a gate that lands on a finished call shows none of that call's title or ou
   expect(container.textContent).not.toContain("passed");
 });
 
+test("a gate without a call shows the tool and the input of its latest start", () => {
+  const { show, container } = open();
+  show(
+    gateStart("zoda:mcp:1", "delete_repository", { name: "scratch" }),
+    gateStart("zoda:mcp:1", "delete_repository", { name: "production" }),
+  );
+  expect(container.textContent).toContain("Delete repository");
+  expect(container.textContent).toContain("production");
+  expect(container.textContent).not.toContain("scratch");
+});
+
+test.each([
+  ["a command", "znv_bash", { command: "echo \u202E# ~ fr- mr" }, {}],
+  ["a path", "znv_write_file", { path: "a\u202Etxt.sh", content: "" }, {}],
+  ["an edit", "znv_edit", { path: "a", edits: [{ old_string: "a", new_string: "\u202Eb" }] }, {}],
+  ["another tool's input", "znv_fetch", { "\u202Ekey": ["\u202Evalue"] }, {}],
+  ["an input given as JSON text", "znv_bash", {}, { args: '{"command":"\\u202Esl"}' }],
+  ["the tool's name", "\u202Eetirw", {}, {}],
+  ["a description", "znv_bash", { command: "ls" }, { description: "\u202Esl" }],
+])("a request spells out a character that would reorder %s", (_, tool, input, fields) => {
+  const { show, container } = open();
+  show(gateStart(GATE, tool, input, fields));
+  expect(container.textContent).toContain("<U+202E>");
+  expect(container.textContent).not.toContain("\u202E");
+});
+
+test("a plan review that the server no longer waits for does not switch on all edits", async () => {
+  const setPermissionMode = vi.fn(async () => {});
+  const { show, host } = open({
+    setPermissionMode,
+    async allowPermission(sessionId, requestId) {
+      dismissPersistedZodaPlanReview(host.store.getSnapshot(), sessionId, requestId);
+    },
+  });
+  const id = "zoda:plan:1";
+  show(event({ t: "tool-call-start", call: id, name: "zoda_plan_review" }, { id }));
+  await press("Allow all edits");
+  screen.getByText("The request was cancelled");
+  expect(setPermissionMode).not.toHaveBeenCalled();
+});
+
 test("a gate without arguments shows the input of its call", () => {
   open().show(toolStart("c1", "znv_bash", { command: "rm -r ~" }), gateStart(GATE, "znv_bash"));
   screen.getByText("rm -r ~");
@@ -181,6 +225,23 @@ test("a failed answer can be given again once the reloaded transcript still hold
   await act(async () => store.setSessionMessagesLoadState("s1", { status: "ready", error: null }));
   await press("Allow");
   expect(allowPermission).toHaveBeenCalledTimes(2);
+});
+
+test("a status check reports neither an answered request nor an unread transcript as pending", async () => {
+  const { host, store, show } = open({ refreshSession: async () => {} });
+  const check = () =>
+    createPermissionHandlers(host, host.store).readPermissionStatus?.({
+      sessionId: "s1",
+      requestId: GATE,
+    });
+  const finishLoad = (status: "ready" | "error") =>
+    act(() => store.setSessionMessagesLoadState("s1", { status, error: null }));
+  show(...ASKED);
+  finishLoad("error");
+  await expect(check()).rejects.toThrow("The transcript could not be read.");
+  show(...ASKED, gateAnswer(GATE, { result: "approved" }));
+  finishLoad("ready");
+  expect(await check()).toBe("not-pending");
 });
 
 test("a host that cannot answer does not pass for a confirmation", async () => {

@@ -13,6 +13,7 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { Fragment, memo, type ReactElement, type ReactNode } from "react";
 import { StyleSheet, Text, View } from "react-native";
+import { spellOutReordering, spellOutReorderingInCall } from "./reorderingCharacters";
 import { awaitsPermission, fileEdits, shownCall, toolKindOf, toolTitle } from "./toolCallValues";
 import { ToolRail } from "./toolRail";
 import { TOOL_VIEWS } from "./toolViews";
@@ -41,10 +42,11 @@ const SETTLED_TEXTS: Readonly<Record<string, string>> = {
 export const ToolCall = memo(function ToolCall(props: { readonly tool: StoreToolCall }) {
   const tool = shownCall(props.tool);
   const { permission } = tool;
+  const readable = awaitsPermission(tool) ? spellOutReorderingInCall(tool) : tool;
   return (
     <ToolRail status={awaitsPermission(tool) ? "waiting" : tool.state}>
       {/* A gate arrives after its call. The new key remounts the disclosure, which then starts open. */}
-      <Fragment key={permission?.id}>{renderAgentTool({ tool }, TOOL_VIEWS)}</Fragment>
+      <Fragment key={permission?.id}>{renderAgentTool({ tool: readable }, TOOL_VIEWS)}</Fragment>
       {permission && <Permission tool={tool} permission={permission} />}
     </ToolRail>
   );
@@ -83,7 +85,7 @@ function PermissionNote({ tool, permission }: PermissionProps): ReactNode {
   const hasLapsed = useExpired(permission.expiresAt) && permission.status === "pending";
   const isPending = permission.status === "pending" && !hasLapsed;
   const text = isPending
-    ? requestText(tool)
+    ? spellOutReordering(requestText(tool))
     : settledText(hasLapsed ? { ...permission, status: "expired" } : permission);
   if (!text) return null;
   return (

@@ -7,7 +7,6 @@ import {
   asArray,
   asRecord,
   isFiniteNumber,
-  isRecord,
   nullableString,
   stringifyJson,
   textOf,
@@ -16,7 +15,12 @@ import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelop
 import { commandNotableKind } from "@zanvo/zoda/projection/turns/notableCommands";
 import { notableRow } from "@zanvo/zoda/projection/turns/notableRows";
 import { ordinaryToolTitle } from "@zanvo/zoda/projection/turns/toolTitles";
-import { commandOf, recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
+import {
+  commandOf,
+  namesInput,
+  recordOf,
+  resultTextOf,
+} from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 
 /** Indenting deeper values would multiply their size. */
@@ -60,8 +64,7 @@ export function shownCall(tool: StoreToolCall): StoreToolCall {
   const { id, name, permission } = tool;
   const asked = permission?.arguments;
   // A gate that names no input stands for its call's; showing none would ask for a blind approval.
-  const namesInput = isRecord(asked) ? Object.keys(asked).length > 0 : Boolean(asked);
-  return { id, name, permission, state: "running", input: namesInput ? asked : tool.input };
+  return { id, name, permission, state: "running", input: namesInput(asked) ? asked : tool.input };
 }
 
 export function toolTitle(tool: StoreToolCall): string {
