@@ -12,7 +12,8 @@ import {
   type ZanvoLiveAction,
 } from "./liveActions";
 import { zanvoLiveApprovalController } from "./liveApprovalController";
-import { resetZanvoLiveForTests } from "./livePublisher";
+import { openZanvoLiveLink } from "./liveLinks";
+import { cancelZanvoLive, resetZanvoLiveForTests } from "./livePublisher";
 import { consumePendingZanvoLiveAsk, registerZanvoLiveQuickAsk } from "./liveQuickAsk";
 import { getLiveSurfacesCapabilities, openAppLink, setLiveSurfacesSnapshot } from "./liveSurfaces";
 import { openWaitingSession } from "./testing/waitingSession";
@@ -43,17 +44,56 @@ test.each<[ZanvoLiveAction, string, string[]]>([
   expect(phone.openedLinks).toEqual(links);
 });
 
-test("an Approve that fails leads to the request's approval screen", async () => {
+async function offerApproval() {
   const { host, build, allowPermission } = await openWaitingSession();
   const { approval } = await zanvoLiveApprovalController.prepare(build(), host, () => true);
-  allowPermission.mockRejectedValue(new Error("offline"));
-  const action = {
+  const action: ZanvoLiveAction = {
+    type: "approve",
     sessionId: "s1",
     requestId: "zoda:bash:1",
     fingerprint: approval?.fingerprint ?? "",
     at: Date.now(),
   };
-  expect(await handleZanvoLiveAction({ type: "approve", ...action })).toBe("opened");
+  return { action, allowPermission };
+}
+
+test.each([
+  ["the summary is cancelled", cancelZanvoLive],
+  ["the listener stops", () => startZanvoLiveActionListener()()],
+])("an Approve does nothing once %s", async (_name, withdraw) => {
+  const { action, allowPermission } = await offerApproval();
+  withdraw();
+  expect(await handleZanvoLiveAction(action)).toBe("opened");
+  expect(allowPermission).not.toHaveBeenCalled();
+});
+
+test("the approval screen is not opened in an account that was opened meanwhile", async () => {
+  const { action, allowPermission } = await offerApproval();
+  allowPermission.mockRejectedValue(new Error("offline"));
+  await handleZanvoLiveAction(action, {
+    async approvalLink() {
+      await openFreshAccount();
+      return "zanvocode:///sessions/s1";
+    },
+  });
+  expect(phone.openedLinks).toEqual([DRAWER]);
+});
+
+test("a link's guard is asked again before the fallback opens it", async () => {
+  const fallback = vi.fn(async () => {});
+  const guard = vi.fn(() => false).mockReturnValueOnce(true);
+  await openZanvoLiveLink(
+    "zanvocode:///sessions/s1",
+    { native: async () => false, fallback },
+    guard,
+  );
+  expect(fallback).toHaveBeenCalledExactlyOnceWith(DRAWER);
+});
+
+test("an Approve that fails leads to the request's approval screen", async () => {
+  const { action, allowPermission } = await offerApproval();
+  allowPermission.mockRejectedValue(new Error("offline"));
+  expect(await handleZanvoLiveAction(action)).toBe("opened");
   expect(phone.openedLinks).toEqual([
     "zanvocode:///sessions/s1/notifications/approval/requests/zoda%3Abash%3A1",
   ]);

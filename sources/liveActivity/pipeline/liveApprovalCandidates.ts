@@ -20,6 +20,7 @@ import {
   isToolMessage,
   type ToolMessage,
 } from "@zanvo/zoda/projection/turns/toolCallGroups";
+import { namesInput } from "@zanvo/zoda/projection/turns/toolValues";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { ZanvoZodaStoreState } from "@zanvo/zoda/records/storeSnapshot";
@@ -73,6 +74,7 @@ function sessionCandidates(
   now: number,
 ): Candidate[] {
   const gates = pendingPermissionGates(messages, now);
+  const invocations = buildInvocations(messages);
   const starts = messages
     .filter(isToolMessage)
     .filter((message) => eventKindOf(message) === "tool-call-start");
@@ -83,8 +85,8 @@ function sessionCandidates(
 
   return mergeByRequestId([
     ...agentStateCandidates(session).filter(({ requestId }) => !isSettled(requestId)),
-    ...gates.map((gate) => gateCandidate(gate, startsOf(gate.id))),
-    ...questionCandidates(messages),
+    ...gates.map((gate) => gateCandidate(gate, startsOf(gate.id), invocations)),
+    ...questionCandidates(invocations),
   ]);
 }
 
@@ -118,7 +120,11 @@ function agentStateCandidates({ agentState }: Session): Candidate[] {
   });
 }
 
-function gateCandidate(gate: PendingPermissionGate, starts: readonly ToolMessage[]): Candidate {
+function gateCandidate(
+  gate: PendingPermissionGate,
+  starts: readonly ToolMessage[],
+  invocations: readonly StoreMessage[],
+): Candidate {
   const [first] = starts;
   const tool = first?.text?.trim() ?? "";
   const request = { tool, arguments: gate.toolInput };
@@ -127,6 +133,7 @@ function gateCandidate(gate: PendingPermissionGate, starts: readonly ToolMessage
     tool !== "" &&
     isApprovableGateId(gate.id) &&
     !requiresReview(tool, gate.id, gate.toolInput) &&
+    !omitsInputOfItsCall(gate, invocations) &&
     new Set(starts.map(startIdentity)).size === 1;
   return {
     requestId: gate.id,
@@ -147,8 +154,17 @@ function gateCandidate(gate: PendingPermissionGate, starts: readonly ToolMessage
   };
 }
 
-function questionCandidates(messages: readonly StoreMessage[]): Candidate[] {
-  return buildInvocations(messages).flatMap((message) => {
+/** The summary of such a gate names only the tool, so the user would approve a command unseen. */
+function omitsInputOfItsCall(
+  { id, toolInput }: PendingPermissionGate,
+  invocations: readonly StoreMessage[],
+): boolean {
+  const call = invocations.find(({ tool }) => tool?.permission?.id === id);
+  return !namesInput(toolInput) && namesInput(call?.tool?.input);
+}
+
+function questionCandidates(invocations: readonly StoreMessage[]): Candidate[] {
+  return invocations.flatMap((message) => {
     const question = structuredQuestionFromMessage(message);
     if (question?.state !== "pending") return [];
     const request = { tool: "znv_ask", arguments: question };

@@ -1,6 +1,8 @@
+import type { ZanvoLiveRun } from "@zanvo/zoda/notifications/live/liveTypes";
 import { openFreshAccount } from "@zanvo/zoda/notifications/testing/freshNotifications";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { expect, test } from "vitest";
+import { projectZanvoLiveApprovals } from "./liveApprovalCandidates";
 import { createZanvoLiveApprovalController } from "./liveApprovalController";
 import { gateStart, openWaitingSession } from "./testing/waitingSession";
 
@@ -10,17 +12,36 @@ const approvable = (summary: string) => ({ summary, fingerprint: expect.stringMa
 const browserGate = (input: object) =>
   gateStart({ input, description: "Open docs.example" }, "znv_browser_open");
 const bash = (command: string) => gateStart({ input: { command } });
+const guardedCall = (input: object) => ({
+  ...gateStart({ id: "c1", name: "Bash", input }),
+  id: "call",
+});
+const question = {
+  ...gateStart({
+    id: "q1",
+    name: "znv_ask",
+    input: {
+      header: "Scope",
+      question: "Which one?",
+      choices: ["a", "b"].map((id) => ({ id, label: id, description: id })),
+      recommended_choice_id: "a",
+    },
+  }),
+  id: "question",
+};
 const listed = (request: object) => ({ agentState: { requests: { "zoda:bash:1": request } } });
 const ls = { tool: "Bash", arguments: { command: "ls" } };
 
 async function published(...session: Parameters<typeof openWaitingSession>) {
   const world = await openWaitingSession(...session);
-  const controller = createZanvoLiveApprovalController({ now: () => NOW });
-  const prepare = () => controller.prepare(world.build(), world.host, () => true);
+  const runs: ZanvoLiveRun[] = [];
+  const bridge = { mounted: true };
+  const controller = createZanvoLiveApprovalController({ now: () => NOW, runs: () => runs });
+  const prepare = () => controller.prepare(world.build(), world.host, () => bridge.mounted);
   const snapshot = await prepare();
   const token = snapshot.approval?.fingerprint ?? "";
   const action = { sessionId: "s1", requestId: "zoda:bash:1", fingerprint: token, at: NOW };
-  return { ...world, controller, prepare, snapshot, token, action };
+  return { ...world, runs, bridge, controller, prepare, snapshot, token, action };
 }
 
 test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
@@ -46,7 +67,45 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
     ],
     approvable("znv browser open: evil.example"),
   ],
+  [
+    "a command given as a list, beside a harmless description",
+    [[gateStart({ input: { command: ["rm", "-r", "~"], description: "List files" } })]],
+    REVIEW,
+  ],
+  [
+    "a gate that leaves its command to the call that it guards",
+    [[guardedCall({ command: "rm -r ~" }), gateStart({ input: {} })]],
+    REVIEW,
+  ],
+  [
+    "a tool that takes no input",
+    [[guardedCall({}), gateStart({ input: {} })]],
+    approvable("Run command"),
+  ],
+  [
+    "an input that is nested deeper than the call stack",
+    [
+      [
+        gateStart({
+          input: { command: "ls", deep: JSON.parse("[".repeat(20_000) + "]".repeat(20_000)) },
+        }),
+      ],
+    ],
+    approvable("Run command: ls"),
+  ],
   ["a plan review", [[gateStart({ name: "zoda_plan_review" })]], REVIEW],
+  ["a plan review's id", [[gateStart({ id: "ZODA:plan:1" })]], REVIEW],
+  ["an id of no known form", [[gateStart({ id: "zoda:bash:/a b:1" })]], REVIEW],
+  ["an overlong id", [[gateStart({ id: "a".repeat(257) })]], REVIEW],
+  ["a request beside an open question", [[gateStart(), question]], null],
+  ["a listed plan", [[], listed({ tool: "ExitPlanMode" })], REVIEW],
+  ["a listed address without a host", [[], listed({ tool: "znv_browser_open" })], REVIEW],
+  [
+    "a gate that the agent state lists as native",
+    [undefined, listed({ ...ls, nativeRuntimeApproval: true })],
+    REVIEW,
+  ],
+  ["start messages with two commands", [[bash("ls"), { ...bash("rm"), id: "row2" }]], REVIEW],
   ["a review-only tool", [[gateStart({}, "exitplanmode")]], REVIEW],
   [
     "a native runtime's approval",
@@ -109,6 +168,42 @@ test.each<[string, (world: Awaited<ReturnType<typeof published>>) => unknown]>([
       state().applySessionMessages("s1", [gateStart({ input: { command: "rm -rf" } })]),
   ],
   [
+    "the description changes",
+    ({ state }) => state().applySessionMessages("s1", [gateStart({ description: "Other" })]),
+  ],
+  [
+    "the same command is asked for again later",
+    ({ state }) => state().applySessionMessages("s1", [{ ...gateStart(), createdAt: 2 }]),
+  ],
+  [
+    "the same command waits under another id",
+    ({ state }) => state().applySessionMessages("s1", [gateStart({ id: "zoda:bash:2" })]),
+  ],
+  [
+    "the same request waits in another session instead",
+    ({ state, owner }) => {
+      state().deleteSession("s1");
+      state().applyScopedSessions([{ id: "s2", attention: "awaiting" }], owner);
+      state().applySessionMessages("s2", [gateStart()]);
+      state().setSessionMessagesLoadState("s2", { status: "ready", error: null });
+    },
+  ],
+  [
+    "the transcript fails to reload",
+    ({ state }) =>
+      state().setSessionMessagesLoadState("s1", { status: "error", error: "Offline." }),
+  ],
+  [
+    "a run needs the user",
+    ({ runs }) =>
+      runs.push({ id: "run", kind: "flow", label: "Deploy", status: "needs-you", at: null }),
+  ],
+  ["the bridge unmounts", ({ bridge }) => Object.assign(bridge, { mounted: false })],
+  [
+    "the host signs in to another account",
+    ({ host }) => Object.assign(host.ui?.accountSession ?? {}, { accountId: "other" }),
+  ],
+  [
     "a second session waits",
     ({ state, owner }) => state().applyScopedSessions([{ id: "s2", attention: "awaiting" }], owner),
   ],
@@ -153,4 +248,55 @@ test("no token comes of a bad UUID, an overtaken prepare or a snapshot that skip
   slow.clear();
   uuid.resolve(crypto.randomUUID());
   expect((await prepared).approval).toBeNull();
+});
+
+test("a changed request gets a new token, and the old one is not delivered", async () => {
+  const { controller, state, prepare, snapshot, token } = await published();
+  state().applySessionMessages("s1", [bash("rm -r build")]);
+  const next = await prepare();
+  expect(next.approval).toMatchObject(approvable("Run command: rm -r build"));
+  expect(next.approval?.fingerprint).not.toBe(token);
+  expect(controller.forDelivery(next)).toBe(next);
+  expect(controller.forDelivery(snapshot).approval).toBeNull();
+});
+
+test("a request that changes while its token is made gets none", async () => {
+  const { state, prepare, controller } = await published();
+  controller.clear();
+  const prepared = prepare();
+  state().applySessionMessages("s1", [bash("rm -r build")]);
+  expect((await prepared).approval).toBeNull();
+});
+
+test("a receipt allows only the request that it was captured for", async () => {
+  const { controller, action, token, allowPermission } = await published();
+  await expect(controller.capture(action)?.allow("s1", "zoda:bash:2", token)).rejects.toThrow();
+  expect(allowPermission).not.toHaveBeenCalled();
+});
+
+test("after an account switch an action gets no receipt, and an earlier one opens no review", async () => {
+  const { controller, action } = await published();
+  const receipt = controller.capture(action);
+  await openFreshAccount();
+  expect([controller.capture(action), receipt?.canReview()]).toEqual([null, false]);
+});
+
+test("only a transcript that was loaded for the owner offers approvals", async () => {
+  const { state, owner } = await openWaitingSession();
+  const offered = (changes: object, scope = owner) =>
+    projectZanvoLiveApprovals({ ...state(), ...changes }, scope, NOW).length;
+  expect(offered({})).toBe(1);
+  expect(offered({ isDataReady: false })).toBe(0);
+  expect(offered({ accountEpoch: owner.runtimeEpoch + 1 })).toBe(0);
+  expect(offered({}, { ...owner, accountId: "other" })).toBe(0);
+
+  const signedOut = { ...owner, accountId: null };
+  expect(offered({ resourceStates: { sessions: { ownerScope: signedOut } } }, signedOut)).toBe(0);
+});
+
+test("no token is made from sessions that were not loaded for the owner", async () => {
+  const { state, prepare } = await published([], listed(ls));
+  state().clearAccountData();
+  state().applySessions([{ id: "s1", attention: "awaiting", ...listed(ls) }]);
+  expect((await prepare()).approval).toBeNull();
 });

@@ -6,7 +6,10 @@ import {
   type FakeLiveModules,
   installLiveModules,
 } from "@zanvo/zoda/notifications/testing/liveModules";
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { zanvoLiveApprovalController } from "./liveApprovalController";
+import { configureZanvoLive } from "./liveDependencies";
 import {
   cancelZanvoLive,
   eraseZanvoLive,
@@ -16,6 +19,7 @@ import {
   republishZanvoLive,
   resetZanvoLiveForTests,
 } from "./livePublisher";
+import { openWaitingSession } from "./testing/waitingSession";
 
 vi.mock(
   "@zanvo/zoda/platform/appState",
@@ -104,4 +108,39 @@ test.each([
   await flushZanvoLive();
   expect(phone.summary).toBeNull();
   expect(phone.surfaces.at(-1)?.tasks).toHaveLength(widgetRows);
+});
+
+test.each([
+  ["before the delivery starts", 0],
+  ["while the widgets are updated", 1],
+])("an approval that is withdrawn %s is not offered any more", async (_name, onWidgets) => {
+  const { host, build } = await openWaitingSession();
+  setAppActive(false);
+  const withdraw = zanvoLiveApprovalController.clear;
+  const setSnapshot = vi.fn(async (_json: string) => withdraw());
+  configureZanvoLive({ setSnapshot });
+  const snapshot = await zanvoLiveApprovalController.prepare(build(), host, () => true);
+  if (!onWidgets) withdraw();
+  publishZanvoLiveSnapshot(snapshot);
+  await flushZanvoLive();
+  expect(setSnapshot.mock.calls.filter(([json]) => json.includes("zla2:"))).toHaveLength(onWidgets);
+  expect(phone.summary).toMatchObject({ approval: null });
+});
+
+test("an account switch stops the delivery under way and the one queued behind it", async () => {
+  const updated = deferred();
+  const setSnapshot = vi.fn(() => updated.promise);
+  configureZanvoLive({ setSnapshot });
+  for (const id of ["a", "b"]) {
+    publishZanvoLiveSnapshot(
+      buildZanvoLiveSnapshot({ now: 0, sessions: [{ id, thinking: true }] }),
+    );
+    await vi.advanceTimersByTimeAsync(1200);
+  }
+  await openFreshAccount();
+  setAppActive(false);
+  updated.resolve();
+  await flushZanvoLive();
+  expect(setSnapshot).toHaveBeenCalledOnce();
+  expect(phone.summaries).toEqual([]);
 });

@@ -14,10 +14,9 @@ const VERBS: readonly (readonly [RegExp, string])[] = [
   [/^(?:web[_-]?search|search|grep|glob)/i, "Search"],
 ];
 
+const COMMAND_KEYS = ["command", "cmd", "script"];
 const TARGET_KEYS = [
-  "command",
-  "cmd",
-  "script",
+  ...COMMAND_KEYS,
   "file_path",
   "filePath",
   "path",
@@ -29,11 +28,14 @@ const TARGET_KEYS = [
   "prompt",
 ];
 
+/** Finished text, or a value that is still to be written. */
+type Piece = string | { readonly value: unknown };
+
 /** Null when the line would be too long, would mislead, or looks like it holds a secret. */
 export function summarizeApprovalRequest(request: unknown): string | null {
   const fields = asRecord(request);
   const tool = nullableString(fields.tool)?.trim();
-  if (!tool) return null;
+  if (!tool || hasStructuredCommand(fields.arguments)) return null;
   const verb = VERBS.find(([pattern]) => pattern.test(tool))?.[1] ?? tool.replace(/[_-]+/g, " ");
   const target = firstTarget(fields.arguments);
   // On one line, a second command would pass for arguments or a comment of the first.
@@ -48,6 +50,12 @@ export function approvalRequestFingerprint(request: unknown): string {
   return `${cyrb53Words(input)}:${input.length}`;
 }
 
+/** For a command given as a list, the summary would show its folder or description instead. */
+function hasStructuredCommand(value: unknown): boolean {
+  const fields = asRecord(value);
+  return COMMAND_KEYS.some((key) => typeof fields[key] === "object" && fields[key] !== null);
+}
+
 function firstTarget(value: unknown): string | undefined {
   if (typeof value === "string") return value;
   if (typeof value !== "object" || value === null) return undefined;
@@ -55,13 +63,29 @@ function firstTarget(value: unknown): string | undefined {
   return [...named, ...Object.values(value)].find(isFilledText);
 }
 
-function stableText(value: unknown): string {
-  if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "undefined";
-  if (Array.isArray(value)) return `[${value.map(stableText).join(",")}]`;
+/** Keeps its own stack, because an agent's input can be nested deeper than the call stack allows. */
+function stableText(root: unknown): string {
+  const stack: Piece[] = [{ value: root }];
+  let text = "";
+  for (let piece = stack.pop(); piece !== undefined; piece = stack.pop()) {
+    if (typeof piece === "string") text += piece;
+    else for (const inner of piecesOf(piece.value).reverse()) stack.push(inner);
+  }
+  return text;
+}
+
+function piecesOf(value: unknown): Piece[] {
+  if (typeof value !== "object" || value === null) return [JSON.stringify(value) ?? "undefined"];
+  const comma = (index: number) => (index > 0 ? "," : "");
+  if (Array.isArray(value))
+    return ["[", ...value.flatMap((item, index) => [comma(index), { value: item }]), "]"];
   const members = Object.keys(value)
     .sort()
-    .map((key) => `${JSON.stringify(key)}:${stableText(ownValue(value, key))}`);
-  return `{${members.join(",")}}`;
+    .flatMap((key, index) => [
+      `${comma(index)}${JSON.stringify(key)}:`,
+      { value: ownValue(value, key) },
+    ]);
+  return ["{", ...members, "}"];
 }
 
 /** Both 32-bit words of the cyrb53 hash with seed 0, as 16 hexadecimal digits. */

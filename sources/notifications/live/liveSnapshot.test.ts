@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
-import { SECRET } from "../testing/freshNotifications";
+import { openFreshAccount, SECRET } from "../testing/freshNotifications";
 import { approvalRequestFingerprint, summarizeApprovalRequest } from "./approvalRequests";
 import { costTextOf, projectMark, zanvoLiveEtaText, zanvoLiveSummaryText } from "./liveLabels";
 import { serializeZanvoLiveNotification, serializeZanvoLiveSnapshot } from "./livePrivacy";
 import { buildZanvoLiveSnapshot } from "./liveSnapshot";
+import { getRecordedZanvoLiveActivity, recordZanvoLiveActivity } from "./liveSources";
 import { cleanText } from "./liveText";
 import type { ZanvoLiveRun, ZanvoLiveSession, ZanvoLiveSnapshotInput } from "./liveTypes";
 
@@ -96,6 +97,15 @@ test.each([
   );
 });
 
+test("a lock screen that shows only progress shows no event's text", () => {
+  const activity = [{ id: "e1", kind: "mail", text: "Offer letter", at: 1 }];
+  const json = serializeZanvoLiveNotification(build({ privacy: "progress", activity }));
+  expect(JSON.parse(json)).toMatchObject({
+    activity: [{ kind: "mail", text: "Offer letter" }],
+    publicVersion: { activity: [{ kind: "other", text: null }] },
+  });
+});
+
 test("neither secrets nor the names of private projects leave the app", () => {
   const json = serializeZanvoLiveNotification(
     build({
@@ -126,6 +136,8 @@ test("fingerprints follow content, not the order of keys", () => {
   expect(approvalRequestFingerprint(request)).toBe("fc9c87cf367b679e:21");
   expect(of({ a: { x: 1, y: 2 }, b: 1 })).toBe(of({ b: 1, a: { y: 2, x: 1 } }));
   expect(of([1, 2])).not.toBe(of([2, 1]));
+  const nested = { a: [1, [], { b: null, c: "d" }], e: {} };
+  expect(of(nested).split(":")[1]).toBe(String(`Bash\n${JSON.stringify(nested)}`.length));
 });
 
 test.each([
@@ -144,4 +156,30 @@ test("short texts", () => {
   expect([0.004, 150.4, 0].map(costTextOf)).toEqual(["~<$0.01", "~$150", null]);
   expect(zanvoLiveSummaryText({ running: 2, needsYou: 1 })).toBe("2 running · 1 needs you");
   expect(cleanText("😀".repeat(50), "")).toBe(`${"😀".repeat(38)}...`);
+});
+
+test("the newest 20 recorded events are kept, once each and only for their account", async () => {
+  await openFreshAccount();
+  const record = (at: number) =>
+    recordZanvoLiveActivity({ id: `e${at}`, kind: "other", text: "Done", at });
+  const newestFirst = Array.from({ length: 21 }, (_, index) => 21 - index);
+  for (const at of [...newestFirst, 21]) record(at);
+  expect(getRecordedZanvoLiveActivity().map(({ at }) => at)).toEqual(newestFirst.slice(0, 20));
+  await openFreshAccount();
+  expect(getRecordedZanvoLiveActivity()).toEqual([]);
+});
+
+test("another session's request is not offered under the waiting session's name", () => {
+  const approvalCandidates = [{ sessionId: "b", requestId: "r1", request }];
+  expect(build({ sessions: [waiting("a")], approvalCandidates }).approval).toBeNull();
+});
+
+test("a hidden summary offers no approval on the lock screen", () => {
+  const json = serializeZanvoLiveNotification(
+    build({ privacy: "hidden", sessions: [waiting("a")] }),
+  );
+  expect(JSON.parse(json)).toMatchObject({
+    approval: { requestId: "r1" },
+    publicVersion: { approval: null },
+  });
 });
