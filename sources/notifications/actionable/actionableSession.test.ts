@@ -2,7 +2,8 @@ import {
   emitControlInvalidation,
   setControlRealtimeConnected,
 } from "@zanvo/zoda/realtime/controlInvalidation";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { deferred } from "@zanvo/zoda/testing/deferred";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import {
   clearNotificationHistory,
   getNotificationCenterSnapshot,
@@ -11,15 +12,20 @@ import {
 import {
   combinedNotificationUnreadCount,
   composeNotificationDrawerItems,
+  configureActionableNotificationCenter,
+  hydrateActionableNotifications,
   invokeActionableNotificationAction as invoke,
   markActionableNotificationRead,
   markAllActionableNotificationsRead,
   refreshActionableNotifications as refresh,
   removeActionableNotification,
+  replayActionableNotificationActions,
+  resetActionableNotificationCenter,
   getActionableNotificationCenterSnapshot as snapshot,
 } from "./actionableCenter";
 import {
   attachActionableNotificationSession,
+  getScopedActionableNotificationTransport,
   registerActionableNotificationConsumer,
 } from "./actionableSession";
 import { approval, approvalEnvelope } from "./testing/sampleNotifications";
@@ -107,6 +113,17 @@ test.each([
   server.answer.mockImplementation(response);
   expect(await invoke("a", "approve")).toMatchObject({ ok: false, reason });
   expect(states()).toEqual([`a ${state}`]);
+});
+
+test("an answer that is not the user's to give is refused without a request", async () => {
+  const respond = vi.fn();
+  register({ list: async () => [approval("watched", { visibility: "producer" })], respond });
+  const server = await attach(approvalEnvelope("a"));
+  expect((await invoke("gone", "approve")).reason).toBe("notification_not_found");
+  expect((await invoke("a", "postpone")).reason).toBe("unknown_command");
+  expect((await invoke("watched", "approve")).reason).toBe("wrong-user");
+  expect(respond).not.toHaveBeenCalled();
+  expect(server.answer).not.toHaveBeenCalled();
 });
 
 test("an item past its time is refused without a request", async () => {
@@ -241,6 +258,21 @@ test("only a consumer's latest registration removes its items", async () => {
   expect(states()).toEqual([]);
 });
 
+test("a consumer that is registered again does not inherit the recorded answers", async () => {
+  await attach();
+  const designer = {
+    list: async () => [approval("a")],
+    respond: vi.fn(async () => ({ ok: true, reused: false, reason: "ok" })),
+  };
+  for (const calls of [1, 2]) {
+    const unregister = register(designer);
+    await settle();
+    await invoke("a", "approve");
+    expect(designer.respond).toHaveBeenCalledTimes(calls);
+    unregister();
+  }
+});
+
 test("reading and removing fail on a server error, but reading works offline", async () => {
   const server = await attach(approvalEnvelope("a/b"));
   server.mark.mockImplementation(status(500));
@@ -267,4 +299,133 @@ test("a notification that the in-app history has too is listed, counted and remo
   await removeActionableNotification("both");
   await refresh();
   expect([listed(), unread()]).toEqual([["local"], 0]);
+});
+
+test.each([
+  ["is queued too", offline, [[{ commandToken: "ntcmd_areject1" }]]],
+  ["fails", status(500), []],
+])("a queued approval is withdrawn by a later rejection that %s", async (_name, failure, sent) => {
+  const server = await attach(approvalEnvelope("a"));
+  server.answer.mockImplementationOnce(offline).mockImplementationOnce(failure);
+  await invoke("a", "approve");
+  await invoke("a", "reject");
+  server.answer.mockClear();
+  await reconnect();
+  expect(server.answer.mock.calls).toMatchObject(sent);
+});
+
+test("an answer that is withdrawn while a replay is under way is not sent", async () => {
+  const server = await attach(approvalEnvelope("a"), approvalEnvelope("b"));
+  server.answer.mockImplementation(offline);
+  await invoke("a", "approve");
+  await invoke("b", "approve");
+  const first = deferred<Response>();
+  server.answer.mockClear().mockImplementation(status(500)).mockReturnValueOnce(first.promise);
+  await reconnect();
+  await invoke("b", "reject");
+  first.resolve(await json({ ok: true })());
+  await settle();
+  expect(server.answer.mock.calls).toMatchObject([
+    [{ commandToken: "ntcmd_aapprove1" }],
+    [{ commandToken: "ntcmd_breject1" }],
+  ]);
+});
+
+test("a button sends its own token although its id is another action's choice id", async () => {
+  const [approve, reject] = approvalEnvelope("a").actions;
+  const actions = [
+    { ...approve, id: "0", choiceId: "1" },
+    { ...reject, id: "1", choiceId: "2" },
+  ];
+  const server = await attach(approvalEnvelope("a", { actions }));
+  await invoke("a", "1");
+  expect(server.answer.mock.calls).toMatchObject([[{ commandToken: "ntcmd_areject1" }]]);
+});
+
+describe("after the center's transport was replaced", () => {
+  const OK = { ok: true, reused: false, reason: "ok" };
+
+  test.each<[string, () => Promise<unknown>, "resolves" | "rejects"]>([
+    ["a confirmation", () => invoke("c", "approve"), "resolves"],
+    ["a network failure", () => invoke("c", "approve"), "rejects"],
+    ["a replay", replayActionableNotificationActions, "resolves"],
+    ["an acknowledgement", () => markActionableNotificationRead("a"), "resolves"],
+    ["a removal", () => removeActionableNotification("a"), "resolves"],
+    ["a listing", refresh, "resolves"],
+  ])("%s that arrives late changes nothing and sends nothing more", async (_name, start, end) => {
+    onTestFinished(resetActionableNotificationCenter);
+    const items = ["a", "b", "c"].map((id) => approval(id));
+    const network = deferred();
+    const late =
+      <Value>(value: Value) =>
+      () =>
+        network.promise.then(() => (end === "rejects" ? offline() : value));
+    const respond = vi.fn(late(OK)).mockImplementationOnce(offline).mockImplementationOnce(offline);
+    configureActionableNotificationCenter({
+      transport: {
+        respond,
+        list: late([approval("old")]),
+        ack: late(undefined),
+        dismiss: late(undefined),
+      },
+    });
+    hydrateActionableNotifications(items);
+    await invoke("a", "approve");
+    await invoke("b", "approve");
+    const started = start();
+    const sent = respond.mock.calls.length;
+
+    resetActionableNotificationCenter();
+    hydrateActionableNotifications(items);
+    const before = snapshot();
+    network.resolve();
+    await started;
+    expect(snapshot()).toBe(before);
+    expect(respond).toHaveBeenCalledTimes(sent);
+  });
+});
+
+test("a queued answer is dropped once a listing shows its task as ended", async () => {
+  const server = await attach(approvalEnvelope("a"));
+  server.answer.mockImplementationOnce(offline);
+  await invoke("a", "approve");
+  server.list.mockImplementation(json([approvalEnvelope("a", { state: "expired" })]));
+  await refresh();
+  expect(server.answer).toHaveBeenCalledOnce();
+});
+
+test("a queued answer does not outlive its consumer", async () => {
+  await attach();
+  const designer = { list: async () => [approval("a")], respond: vi.fn(offline) };
+  const unregister = register(designer);
+  await settle();
+  await invoke("a", "approve");
+  unregister();
+  register(designer);
+  await settle();
+  expect(designer.respond).toHaveBeenCalledOnce();
+});
+
+test("a consumer that another account's session refused stays out after a switch", async () => {
+  await attach();
+  const list = vi.fn(async () => []);
+  register({ list }, { accountId: "other" });
+  const authorizedFetch = json([]);
+  onTestFinished(
+    attachActionableNotificationSession({ ...scope, accountId: "other", authorizedFetch }),
+  );
+  await settle();
+  expect(list).not.toHaveBeenCalled();
+});
+
+test("an invalid scope leaves the session alone, and a detached session's transport sends nothing", async () => {
+  const server = await attach(approvalEnvelope("a"));
+  expect(() =>
+    attachActionableNotificationSession({ ...scope, accountId: " ", authorizedFetch: json([]) }),
+  ).toThrow("An actionable notification session requires");
+  expect(states()).toEqual(["a unread"]);
+  const transport = getScopedActionableNotificationTransport();
+  server.detach();
+  await transport?.dismiss("a");
+  expect(server.mark).not.toHaveBeenCalled();
 });

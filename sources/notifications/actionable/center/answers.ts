@@ -36,6 +36,7 @@ export async function invokeActionableNotificationAction(
   if (settled) return settled;
   if (item.state === "resolved") return refusedAction("replay");
   if (item.state === "expired") return refusedAction("expired");
+  withdrawOtherChoices(item.id, command.choiceId);
   return sendOrQueue(command);
 }
 
@@ -64,7 +65,10 @@ function commandFor(
   idempotencyKey: string | undefined,
 ): NotificationActionCommand | NotificationActionResult {
   if (item.visibility !== "responder") return refusedAction("wrong-user");
-  const action = item.actions.find(({ id, choiceId }) => id === actionId || choiceId === actionId);
+  // Buttons pass their id, which may also be the choice id of an earlier action.
+  const action =
+    item.actions.find(({ id }) => id === actionId) ??
+    item.actions.find(({ choiceId }) => choiceId === actionId);
   if (item.localOnly || !action) return refusedAction("unknown_command");
   if (EXECUTABLE_FIELDS.some((name) => name in action))
     return refusedAction("unsafe_notification_action");
@@ -80,6 +84,15 @@ function commandFor(
   } catch (error) {
     return refusalFor(error);
   }
+}
+
+/** The user's latest choice counts: a replay must not approve what they have since rejected. */
+function withdrawOtherChoices(notificationId: string, choiceId: string | null): void {
+  const { replayQueue } = center;
+  const isContradicted = replayQueue
+    .list()
+    .some((queued) => queued.notificationId === notificationId && queued.choiceId !== choiceId);
+  if (isContradicted) replayQueue.drop(notificationId);
 }
 
 async function sendOrQueue(command: NotificationActionCommand): Promise<NotificationActionResult> {

@@ -3,7 +3,7 @@ import { approvalEnvelope, notice } from "../testing/sampleNotifications";
 import { applyRemoteNotificationSnapshot, groupNotifications } from "./itemLists";
 import { normalizeItem, parseSuiteNotificationItem } from "./itemReader";
 import { createNotificationActionReplayQueue } from "./replayQueue";
-import { assertSafeNotificationActionInvoke } from "./sanitizers";
+import { assertSafeNotificationActionInvoke, redactNotificationActionTokens } from "./sanitizers";
 
 const parse = (fields: Record<string, unknown>) =>
   parseSuiteNotificationItem(approvalEnvelope("n", fields));
@@ -140,4 +140,14 @@ test.each([
     queue.enqueue({ commandToken: "ntcmd_1", idempotencyKey });
   await expect(queue.replay(() => Promise.reject(failure))).rejects.toBe(failure);
   expect(queue.list().map(({ idempotencyKey }) => idempotencyKey)).toEqual(order);
+});
+
+test("a producer's view holds neither tokens nor forbidden fields", () => {
+  const view = redactNotificationActionTokens(approvalEnvelope("n", { accessToken: "hunter2" }));
+  expect(view.actions).toHaveLength(2);
+  expect(JSON.stringify(view)).not.toMatch(/ntcmd_|hunter2/);
+});
+
+test("a record from inside the client also loses a link that is not allowlisted", () => {
+  expect(normalizeItem({ deepLink: "javascript:x" }).deepLink).toBeNull();
 });

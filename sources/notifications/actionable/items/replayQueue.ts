@@ -47,6 +47,8 @@ export function createNotificationActionReplayQueue(): NotificationActionReplayQ
     async replay(send) {
       const outcomes: NotificationActionResult[] = [];
       for (const command of [...queue]) {
+        // The command may have been withdrawn while an earlier one was being sent.
+        if (!queue.has(command)) continue;
         try {
           const outcome = await send({ ...command });
           if (isSettled(outcome)) queue.delete(command);
