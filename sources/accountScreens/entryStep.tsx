@@ -74,32 +74,23 @@ export function AuthV3EntryStep({
       </Text>
       <View style={styles.otherWays}>
         <NavigationSectionLabel>{OTHER_WAYS}</NavigationSectionLabel>
-        <ListRow
+        <OtherWay
           icon="device-desktop"
           title="Connect from another device"
           subtitle="Use an account that is already open elsewhere."
-          subtitleLayout="stacked"
-          subtitleNumberOfLines={2}
-          trailingIcon="chevron-right"
           onPress={onConnect}
         />
-        <ListRow
+        <OtherWay
           icon="cloud-download-alt"
           title="Recover an account"
           subtitle="Use your account name and recovery key."
-          subtitleLayout="stacked"
-          subtitleNumberOfLines={2}
-          trailingIcon="chevron-right"
           onPress={onRecover}
         />
         {onRestore && variant === "no-profiles" && (
-          <ListRow
+          <OtherWay
             icon="cloud-download-alt"
             title="Restore from backup"
             subtitle="Restore this Cell from a local folder or S3-compatible storage."
-            subtitleLayout="stacked"
-            subtitleNumberOfLines={2}
-            trailingIcon="chevron-right"
             onPress={onRestore}
             testID="first-run-restore-backup"
           />
@@ -109,6 +100,27 @@ export function AuthV3EntryStep({
         <Button label="Back to accounts" variant="link" onPress={onBack} style={styles.centred} />
       )}
     </View>
+  );
+}
+
+interface OtherWayProps {
+  readonly icon: string;
+  readonly title: string;
+  readonly subtitle: string;
+  readonly onPress: () => void;
+  readonly testID?: string;
+}
+
+function OtherWay({ title, ...row }: OtherWayProps): ReactElement {
+  return (
+    <ListRow
+      {...row}
+      // A string title would become the row's label and hide the subtitle from screen readers.
+      title={<Text>{title}</Text>}
+      subtitleLayout="stacked"
+      subtitleNumberOfLines={2}
+      trailingIcon="chevron-right"
+    />
   );
 }
 

@@ -52,7 +52,7 @@ test("a paired phone runs a session, and has it again after a restart", async ()
   await phone.getByRole("heading", { name: "Cheer up the greeting" }).waitFor();
 
   await phone.reload();
-  await press(phone, /^Cheer up the greeting/);
+  await press(phone, /Cheer up the greeting/);
   await phone.getByText("The greeting is now a little").waitFor();
 });
 

@@ -3,6 +3,7 @@ import type { Session } from "@zanvo/zoda/records/session";
 import { deriveSessionActivityStatus } from "@zanvo/zoda/sessionMarks/sessionActivity";
 import { Badge, ListRow } from "@zanvo/zoda/ui/controls/uiKit";
 import { memo } from "react";
+import { Text } from "react-native";
 import { openSession } from "../navigation";
 import { sessionName } from "./sessionName";
 
@@ -13,18 +14,14 @@ export interface SessionRowProps {
 }
 
 export const SessionRow = memo(function SessionRow({ session, isOpen, now }: SessionRowProps) {
-  const title = sessionName(session);
-  const preview = sessionPreviewText(session);
   const age = formatCompactAge(session.lastMessageAt ?? session.updatedAt, now);
   const isWaiting = deriveSessionActivityStatus(session) === "awaiting";
   return (
     <ListRow
       leading={{ session }}
-      title={title}
-      accessibilityLabel={[title, preview, isWaiting ? "Needs you" : age]
-        .filter(Boolean)
-        .join(", ")}
-      subtitle={preview}
+      // A string title would become the row's label and hide its status and preview from screen readers.
+      title={<Text>{sessionName(session)}</Text>}
+      subtitle={sessionPreviewText(session)}
       subtitleLayout="stacked"
       subtitleNumberOfLines={1}
       trailing={isWaiting ? <Badge label="Needs you" tone="warn" /> : age}

@@ -75,6 +75,7 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
     "aria-label": `Open ${node.title}`,
     onPress: () => onOpen(node.id, project.id),
   };
+  const statusLine = subtitle(node, showsProject ? project.title : null);
   const indent = depth * INDENT_PER_LEVEL;
   return (
     <View testID={`pi-live-work-${key}`}>
@@ -100,13 +101,14 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
           role="button"
           hoverFill="soft"
           style={styles.main}
+          accessibilityHint={statusLine}
           {...(node.recordKind === "feature" ? disclosure : opening)}
         >
           <Text numberOfLines={1} style={[styles.title, { color: palette.text }]}>
             {node.title}
           </Text>
           <Text numberOfLines={1} style={[styles.subtitle, { color: palette.textFaint }]}>
-            {subtitle(node, showsProject ? project.title : null)}
+            {statusLine}
           </Text>
         </Interactive>
       </View>
