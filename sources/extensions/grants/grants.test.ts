@@ -86,6 +86,7 @@ test.each([
   ["network.ok.com", "https://evil.com\\.ok.com"],
   ["network.ok.com", "https://evil.com%2f.ok.com"],
   ["network.ok.com", "https://evil.com\n.ok.com"],
+  ["network.ok.com", "https://ok.com\\.evil.com"],
   ["network.ok.com", "ftp://ok.com"],
   ["network.ok.com", "a.ok.com://evil.com"],
   ["network.ok.com:443", "ok.com:22"],

@@ -64,6 +64,18 @@ test("one action runs at a time, and a failure shows until the next press", asyn
   });
 });
 
+test("presses that arrive before the next render invoke one action", async () => {
+  const { routes, lines } = await renderPlacement();
+  routes[INVOKE] = {};
+  const retry = screen.getByTestId("extension-action-ci-retry");
+  act(() => {
+    retry.click();
+    retry.click();
+  });
+  await waitFor(() => expect(retry.getAttribute("aria-disabled")).not.toBe("true"));
+  expect(lines().slice(2)).toEqual([INVOKE]);
+});
+
 test("the buttons go when the extension is removed, and the new state is broadcast", async () => {
   const { routes } = await renderPlacement();
   const broadcast = vi.fn();

@@ -3,7 +3,7 @@ import { createLog } from "@zanvo/zoda/lib/log";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { Typography } from "@zanvo/zoda/ui/tokens/typeScale";
-import { type ReactElement, useMemo, useState } from "react";
+import { type ReactElement, useMemo, useRef, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useExtensionState } from "../state/extensionStore";
 import type { PlatformExtensionState } from "../state/stateTypes";
@@ -39,6 +39,8 @@ export function ExtensionActionRow({
 }): ReactElement | null {
   const { danger } = useZodaTheme();
   const [phase, setPhase] = useState<"idle" | "busy" | "failed">("idle");
+  // The buttons are disabled only from the next render on.
+  const isRunning = useRef(false);
   const actions = useMemo(() => {
     const limits = getSupportedExtensionPlacement(placement)?.limits;
     if (!limits) return [];
@@ -52,6 +54,8 @@ export function ExtensionActionRow({
   }, [state, placement, packageId]);
 
   async function invoke({ extensionId, id }: PlacementAction): Promise<void> {
+    if (isRunning.current) return;
+    isRunning.current = true;
     setPhase("busy");
     try {
       await invokeInstalledSurfaceAction({
@@ -66,6 +70,8 @@ export function ExtensionActionRow({
     } catch (error) {
       log.warn("An extension action failed.", error);
       setPhase("failed");
+    } finally {
+      isRunning.current = false;
     }
   }
 
