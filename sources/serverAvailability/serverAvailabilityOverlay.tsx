@@ -1,6 +1,7 @@
 import { StatusScreen } from "@zanvo/zoda/accountScreens/statusScreen";
 import { isLoopbackServerUrl } from "@zanvo/zoda/appVersion/appVersion";
 import { zanvoNativeBundledBackendStarting } from "@zanvo/zoda/desktop/desktopShell";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useDesktopChromeOverlayActive } from "@zanvo/zoda/shell/chromeRegistrations";
 import { ScreenCoveredContext } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -44,7 +45,8 @@ export function ServerAvailabilityOverlay({
         <View
           testID="server-availability-overlay"
           role="alert"
-          aria-modal
+          // A browser allows this only on dialogs; there `inert` keeps the screen behind out of reach.
+          aria-modal={isNativeBuild || undefined}
           aria-label={isRecovered ? "Server connection restored" : "Server unavailable"}
           style={[StyleSheet.absoluteFill, styles.overlay, { backgroundColor: background }]}
         >
