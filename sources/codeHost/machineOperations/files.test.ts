@@ -1,3 +1,9 @@
+import {
+  browseZanvoZodaMachineDirectory,
+  createZanvoZodaMachineDirectory,
+  listZanvoZodaMachineBrowseRoots,
+  runZanvoZodaMachineCommand,
+} from "@zanvo/zoda/sync/ops/machineOps";
 import { afterEach, expect, test, vi } from "vitest";
 import { createRoutedHost, heldRoute } from "../testing/routedHost";
 import { parseRipgrepMatches } from "./contentSearch";
@@ -39,6 +45,43 @@ test("a machine's paths are resolved against its control context, a session's ar
     { fromPath: "/root/a", toPath: "/root/b", sessionId: "control" },
     { fromPath: "~/a", toPath: "b", sessionId: "s1" },
   ]);
+});
+
+test("folders outside any project are browsed and created without a control context", async () => {
+  const { host, routes, requests } = createRoutedHost({
+    "GET /v1/machines/m1/browse-roots": { entries: [{ name: "home", kind: "directory" }] },
+    [post("browse-directory")]: { path: "/home/me", entries: [{ name: "a.txt", type: "file" }] },
+    [post("create-directory")]: { ok: true, path: "/home/me/app" },
+  });
+  expect(await listZanvoZodaMachineBrowseRoots("m1")).toEqual([
+    { name: "home", path: "/home", kind: "directory" },
+  ]);
+  expect(await browseZanvoZodaMachineDirectory("m1", "~")).toEqual({
+    path: "/home/me",
+    entries: [{ name: "a.txt", path: "/home/me/a.txt", kind: "file" }],
+  });
+  expect(await createZanvoZodaMachineDirectory("m1", "/home/me", "app")).toBe("/home/me/app");
+  expect(requests.map(({ body }) => body)).toEqual([
+    {},
+    { path: "~" },
+    { parentPath: "/home/me", name: "app" },
+  ]);
+
+  routes[post("browse-directory")] = { entries: [] };
+  await expect(host.machines.browseDirectory("m1", "~")).rejects.toThrow("did not resolve");
+});
+
+test.each([
+  ["~/app", 500, { cwd: "/root/app", timeoutMs: 500 }],
+  [undefined, undefined, { cwd: "/root/", timeoutMs: null }],
+])("a machine's command in %s runs under its control context", async (cwd, timeout, sent) => {
+  const { lastBody } = createRoutedHost({ ...CONTEXT, [post("run-command")]: { stdout: "hi" } });
+  expect(await runZanvoZodaMachineCommand("m1", "ls", cwd, timeout)).toEqual({
+    exitZoda: 0,
+    stdout: "hi",
+    stderr: "",
+  });
+  expect(lastBody()).toEqual({ command: "ls", sessionId: "control", ...sent });
 });
 
 test("nothing is sent without an authorized root, and nothing succeeds without proof", async () => {
@@ -184,4 +227,32 @@ test("ripgrep's matches are read up to the limit", () => {
     { path: "b", line: 3, preview: "hit" },
   ]);
   expect(parseRipgrepMatches({ stdout }, 1)).toHaveLength(1);
+});
+
+test("a search for text that looks like an option stays a pattern", async () => {
+  const { host, lastBody } = createRoutedHost({ [post("ripgrep")]: {} });
+  await host.sessions.searchContent("s1", "--pre=sh", { glob: " *.ts " });
+  expect(lastBody()?.args).toEqual(["--json", "--glob", "*.ts", "-e", "--pre=sh"]);
+});
+
+test("a machine id cannot leave its route", async () => {
+  const { host, lines } = createRoutedHost();
+  await expect(host.machines.listBrowseRoots("../a?")).rejects.toThrow();
+  expect(lines()).toEqual(["GET /v1/machines/..%2Fa%3F/browse-roots"]);
+});
+
+test("a deletion is not sent once the account has changed during its preparation", async () => {
+  const held = heldRoute({ root: "/root" });
+  const { host, lines } = createRoutedHost({ [post("control-context")]: held.route });
+  const authorizing = host.machines.deletePath("m1", "~/a");
+  await held.reached;
+  const starting = host.machines.deletePath("m1", "~/b");
+  host.clearAccountData();
+  held.release();
+  await Promise.all(
+    [authorizing, starting].map((deleting) =>
+      expect(deleting).rejects.toThrow("The active account changed"),
+    ),
+  );
+  expect(lines()).toEqual([post("control-context")]);
 });

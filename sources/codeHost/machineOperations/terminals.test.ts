@@ -72,6 +72,24 @@ test("without a ticket, or for another session's terminal, input goes by request
   expect(lines().filter((line) => line === post("pty-write"))).toHaveLength(2);
 });
 
+test("a machine authorizes each operation on a terminal that this host did not open", async () => {
+  const { host, routes, lines } = createTerminalHost();
+  routes[post("pty-resize")] = {};
+  async function operationsFor(terminalId: string): Promise<string[]> {
+    const earlier = lines().length;
+    await host.machines.writeTerminal("m1", terminalId, "ls");
+    await host.machines.resizeTerminal("m1", terminalId, 100, 30);
+    await host.machines.closeTerminal("m1", terminalId, "SIGTERM");
+    return lines().slice(earlier);
+  }
+  await host.machines.openTerminal("m1");
+  expect(await operationsFor("t1")).toEqual(["pty-resize", "pty-kill"].map(post));
+  // Closing made the host forget the terminal.
+  expect(await operationsFor("t1")).toEqual(
+    ["pty-write", "pty-resize", "pty-kill"].flatMap((name) => ["control-context", name]).map(post),
+  );
+});
+
 test("a missing terminal is forgiven on resize only", async () => {
   const { host, routes } = createTerminalHost();
   routes[post("pty-resize")] = { ok: false, error: "PTY_NOT_FOUND" };
@@ -146,4 +164,34 @@ test("closing named terminals stops when the account changes", async () => {
   held.release();
   expect(await closing).toEqual({ terminalIds: ["t1"], count: 1 });
   expect(lines()).toHaveLength(1);
+});
+
+test("a terminal is neither typed into nor closed through another machine", async () => {
+  const { host, lines } = createTerminalHost();
+  await host.machines.openTerminal("m1");
+  await expect(host.machines.writeTerminal("m2", "t1", "ls")).rejects.toThrow();
+  await host.machines.closeTerminals("m2", { terminalIds: ["t1"] });
+  expect(sockets[0]?.send).not.toHaveBeenCalled();
+  expect(lines().filter((line) => line.includes("/m2/"))).toEqual([
+    "POST /v1/machines/m2/control-context",
+  ]);
+});
+
+test("no input ticket is requested for a terminal of the previous account", async () => {
+  const held = heldRoute({ ptyId: "t1" });
+  const { host, lines } = createRoutedHost({ [post("pty-start")]: held.route });
+  const opening = host.sessions.openTerminal("s1");
+  await held.reached;
+  host.clearAccountData();
+  held.release();
+  await expect(opening).rejects.toThrow("The active account changed");
+  expect(lines()).toEqual([post("pty-start")]);
+});
+
+test("input for a tunnelled server never takes a socket outside the tunnel", async () => {
+  const fetch = vi.fn(async () => Response.json({ ptyId: "t1", ticket: "T" }));
+  const { host } = createTerminalHost({ p2pTunnel: { fetch } });
+  await host.sessions.openTerminal("s1");
+  expect(fetch).toHaveBeenCalledOnce();
+  expect(sockets).toEqual([]);
 });

@@ -123,6 +123,23 @@ describe("identity-bound requests", () => {
     expect(requests).toEqual([]);
   });
 
+  test("nothing is sent by a host that was replaced while it read its token", async () => {
+    const { host, requests } = createRoutedHost();
+    const sent = host.api.fetchForIdentity(IDENTITY, "/x");
+    setTestHost(IDENTITY);
+    await expect(sent).rejects.toThrow("account or server changed");
+    expect(requests).toEqual([]);
+  });
+
+  test("a host's own identity-bound fetch is not called for another account", async () => {
+    const authenticatedFetchForIdentity = vi.fn();
+    const { host } = createRoutedHost({}, { authenticatedFetchForIdentity });
+    await expect(
+      host.api.fetchForIdentity({ ...IDENTITY, accountId: "other" }, "/x"),
+    ).rejects.toThrow("account or server changed");
+    expect(authenticatedFetchForIdentity).not.toHaveBeenCalled();
+  });
+
   test("an account switch aborts the request and discards its response", async () => {
     const response = new Response("secret");
     const held = heldRoute(response);

@@ -1,7 +1,7 @@
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { getSessionServedModels } from "@zanvo/zoda/sessions/sessionServedModels";
 import { describe, expect, test, vi } from "vitest";
-import { createRoutedHost, heldRoute } from "../testing/routedHost";
+import { createRoutedHost, heldRoute, PROJECT_SESSION } from "../testing/routedHost";
 
 const ANSWER = "POST /v1/agent-sessions/s1/permission/answer";
 const ABORT = "POST /v1/agent-sessions/s1/abort";
@@ -62,6 +62,52 @@ describe("permission answers", () => {
   ])("response %# is no approval", async (response, message) => {
     const { host } = createRoutedHost({ [ANSWER]: response });
     await expect(host.sessions.allowPermission("s1", "r")).rejects.toThrow(message);
+  });
+
+  test("a denial takes only the decisions of the session's runtime", async () => {
+    const { host, state, requests } = createRoutedHost({ [ANSWER]: {} });
+    const deny = (decision: string) =>
+      host.sessions.denyPermission("s1", "r", undefined, [], decision);
+    await expect(deny("approved")).rejects.toThrow("Invalid permission denial decision.");
+    state().applySessions([
+      { id: "s1", agentRuntime: { runtimeId: "acme:agent", configurationId: "c" } },
+    ]);
+    for (const decision of ["x".repeat(513), "decline\n"])
+      await expect(deny(decision)).rejects.toThrow("Choose an offered native permission response.");
+    await deny("decline:always");
+    expect(requests).toMatchObject([{ body: { decision: "decline:always" } }]);
+  });
+
+  test.each([
+    ["stale", "The agent is no longer waiting for that answer."],
+    [undefined, "The daemon did not accept the answer."],
+  ])("a question's answer that is refused with %s throws", async (error, message) => {
+    const { host } = createRoutedHost({ [ANSWER]: { ok: false, error } });
+    await expect(host.sessions.answerUserInput("s1", "r", { state: "answered" })).rejects.toThrow(
+      message,
+    );
+  });
+
+  test("a mode that the daemon refuses is not stored", async () => {
+    const { host, state } = createRoutedHost({ [MODE]: { ok: false } });
+    const before = state().sessions.get("s1");
+    await expect(host.sessions.setPermissionMode("s1", "bypassPermissions")).rejects.toThrow(
+      "The daemon did not accept the permission mode.",
+    );
+    expect(state().sessions.get("s1")).toBe(before);
+  });
+
+  test("a mode change that waits behind another is not sent for the next account", async () => {
+    const held = heldRoute({ ok: true });
+    const { host, lines } = createRoutedHost({ [MODE]: held.route });
+    const changes = Promise.allSettled(
+      ["plan", "bypassPermissions"].map((mode) => host.sessions.setPermissionMode("s1", mode)),
+    );
+    await held.reached;
+    host.clearAccountData();
+    held.release();
+    expect((await changes)[1]?.status).toBe("rejected");
+    expect(lines()).toEqual([MODE]);
   });
 
   test("a refused plan review is canceled instead of failing", async () => {
@@ -148,6 +194,25 @@ describe("session control", () => {
     await acting;
     expect(state().sessions.size).toBe(0);
   });
+
+  test.each([
+    ["POST /v1/machines/m1/pty-cleanup", false],
+    ["DELETE /v1/sessions/s1", true],
+  ])(
+    "a deletion spares the next account's session after a switch during %s",
+    async (line, success) => {
+      const held = heldRoute({});
+      const { host, state, lines } = createRoutedHost({ [line]: held.route });
+      const deleting = host.sessions.deleteSession("s1");
+      await held.reached;
+      host.clearAccountData();
+      state().applySessions([PROJECT_SESSION]);
+      held.release();
+      expect(await deleting).toMatchObject({ success });
+      expect(lines().at(-1)).toBe(line);
+      expect(state().sessions.has("s1")).toBe(true);
+    },
+  );
 
   test('the session id ".." reaches no other route', async () => {
     const { host, requests } = createRoutedHost();

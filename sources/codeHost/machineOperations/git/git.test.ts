@@ -15,6 +15,25 @@ function gitStatus(stdout: string, fields = {}) {
   };
 }
 
+/** A host without a server, whose machine reports one untracked file and records every command. */
+function createLocalHost(cwd: string, untracked = "a") {
+  const run = async (_machineId: string, command: string) => ({
+    exitZoda: 0,
+    stdout: command.includes(" status ") ? `?? ${untracked}\0` : "",
+    stderr: "",
+  });
+  const machineRpc = {
+    listDirectory: vi.fn(),
+    runCommand: vi.fn(run),
+    runReadOnlyQuery: vi.fn(run),
+    runGitOperation: vi.fn(),
+  };
+  const { host, state } = createRoutedHost({}, { serverPersistence: false, machineRpc });
+  state().applyWorkspaces([{ id: "w1", cwd }]);
+  const lastQuery = () => machineRpc.runReadOnlyQuery.mock.lastCall?.[1];
+  return { sessions: host.sessions, machineRpc, lastQuery };
+}
+
 afterEach(() => vi.useRealTimers());
 
 describe("the server's snapshot", () => {
@@ -129,20 +148,46 @@ test.each(["-f", "a..b", "a.lock", "a/", "a;b", "$(x)", "a b", "a\nb", ""])(
 
 test.each([
   ["/work/app", "C:\\$(boom)'s", "'C:\\$(boom)'\\''s'"],
-  ["C:\\work", "a&b", '"a&b"'],
-])("in %s the diff of %s is quoted for the machine's shell", async (cwd, path, quoted) => {
-  const runReadOnlyQuery = vi.fn(async (_machineId: string, _command: string) => ({
-    exitZoda: 0,
-    stdout: " \n",
-    stderr: "",
-  }));
-  const { host, state } = createRoutedHost(
-    {},
-    { machineRpc: { listDirectory: vi.fn(), runCommand: vi.fn(), runReadOnlyQuery } },
-  );
-  state().applyWorkspaces([{ id: "w1", cwd }]);
-  expect(await host.sessions.getFileDiff("s1", path)).toBeNull();
-  expect(runReadOnlyQuery.mock.lastCall?.[1].split(" HEAD -- ")[1]).toBe(quoted);
+  ["C:\\work", 'a"&b', '"a""&b"'],
+])("in %s the name %s is quoted for the machine's shell", async (cwd, path, quoted) => {
+  const { sessions, lastQuery } = createLocalHost(cwd, path);
+  // The caller's folder may look like either system's, too.
+  expect(await sessions.getFileDiff("s1", path, "C:\\other")).toBeNull();
+  expect(lastQuery()?.split(" HEAD -- ")[1]).toBe(quoted);
+  expect(lastQuery()).toMatch(/^git --literal-pathspecs /);
+  await sessions.getGitStatusFiles("s1");
+  expect(lastQuery()).toContain(` -- /dev/null ${quoted}`);
+});
+
+test.each(["%PATH%", "a\nb", "a\rb"])("the name %j never reaches cmd.exe", async (path) => {
+  const { sessions, lastQuery } = createLocalHost("C:\\work");
+  await expect(sessions.getFileDiff("s1", path)).rejects.toThrow("Could not load file changes.");
+  expect(lastQuery()).toBeUndefined();
+});
+
+test.each([
+  [2.9, "2"],
+  [-1, "50"],
+  [JSON.parse('"1; boom"'), "50"],
+])("the log's limit %j is written as %s, and its branch as a revision", async (limit, written) => {
+  const { sessions, lastQuery } = createLocalHost("/work");
+  await sessions.getGitLog("s1", { limit, branch: "main" });
+  expect(lastQuery()).toMatch(new RegExp(`log -n ${written} --pretty=\\S+ main --$`));
+});
+
+test("the local transport gets no checkout as a query, and no stored connection", async () => {
+  const { sessions, machineRpc } = createLocalHost("/work");
+  await sessions.checkoutGitBranch("s1", " main ");
+  expect(machineRpc.runCommand).toHaveBeenCalledWith("m1", "git switch main", "/work", 20_000);
+  await expect(
+    sessions.runGitOperation("s1", { operation: "push", connectionId: "c" }),
+  ).rejects.toThrow("Git remote operations");
+  expect(machineRpc.runGitOperation).not.toHaveBeenCalled();
+});
+
+test("a push whose response does not confirm it has not succeeded", async () => {
+  const { host } = createRoutedHost({ [post("git-operation")]: {} });
+  expect(await host.sessions.runGitOperation("s1", { operation: "push" })).toEqual({ ok: false });
 });
 
 test("a clone is authorized by its environment; fetch runs in the session's folder", async () => {
