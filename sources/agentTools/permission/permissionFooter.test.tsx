@@ -98,6 +98,7 @@ test.each<[Props, string, "approvePermission" | "denyPermission", object]>([
   ],
   [{}, "No", "denyPermission", {}],
   [{ isCodex: true }, "Yes", "approvePermission", { decision: "approved" }],
+  [{ isCodex: true }, "Session", "approvePermission", { decision: "approved_for_session" }],
   [{ isCodex: true }, "Stop", "denyPermission", { decision: "abort" }],
   [native("cancel"), "Cancel turn", "denyPermission", { decision: "cancel" }],
 ])("%j: %s goes to %s and hides the footer", async (props, name, handler, fields) => {
@@ -121,6 +122,51 @@ test("taps that arrive before the next render send one answer", () => {
   expect(footer.approvePermission).toHaveBeenCalledTimes(1);
   expect(footer.denyPermission).not.toHaveBeenCalled();
   expect(enabled()).toEqual([]);
+});
+
+test("a tap between the confirmation and the next render sends nothing", async () => {
+  const footer = open();
+  const no = button("No");
+  await act(async () => {
+    button("Yes").click();
+    await vi.mocked(footer.approvePermission).mock.results[0]?.value;
+    no.click();
+  });
+  expect(footer.denyPermission).not.toHaveBeenCalled();
+});
+
+test("allowing one edit leaves the session's mode alone", async () => {
+  const updateSessionPermissionMode = vi.fn(async () => {});
+  open({ toolName: "Edit" }, { updateSessionPermissionMode });
+  await press("Yes");
+  expect(updateSessionPermissionMode).not.toHaveBeenCalled();
+});
+
+test("the same request id in another session is answered for that session", async () => {
+  const footer = open();
+  footer.change({ sessionId: "s2" });
+  await press("Yes");
+  expect(footer.approvePermission).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ sessionId: "s2" }),
+  );
+});
+
+test("a reason denies the request, but not while the host is settling it", async () => {
+  const footer = open();
+  await press(WITH_REASON);
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "Not now" } });
+  footer.change({ externallyResolving: true });
+  fireEvent.keyDown(screen.getByRole("textbox"), { key: "Enter" });
+  expect(footer.denyPermission).not.toHaveBeenCalled();
+
+  footer.change({});
+  await press("Send");
+  expect(footer.denyPermission).toHaveBeenCalledExactlyOnceWith({
+    sessionId: "s1",
+    requestId: "r1",
+    toolName: "Bash",
+    reason: "Not now",
+  });
 });
 
 test("a lost answer is never resent, and can be given again once a check finds it pending", async () => {
@@ -235,7 +281,11 @@ test("a request disappears when it expires, also beyond the longest timer delay"
   const footer = open({
     permission: { id: "r1", status: "pending", expiresAt: Date.now() + lifetime },
   });
-  act(() => vi.advanceTimersByTime(lifetime - 1));
+  // A longer delay would fire at once, over and over.
+  const shownAt = Date.now();
+  act(() => void vi.advanceTimersToNextTimer());
+  expect(Date.now() - shownAt).toBe(2 ** 31 - 1);
+  act(() => vi.advanceTimersByTime(5000));
   expect(enabled()).toContain("Yes");
   act(() => vi.advanceTimersByTime(1));
   expect(footer.text()).toBe("");

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import {
   agentText,
+  event,
   gateAnswer,
   gateStart,
   messagesOf,
@@ -94,6 +95,39 @@ describe("gates", () => {
       undefined,
     ]);
     expect(messages).toEqual(before);
+  });
+
+  const start = (call: string, name: string, args: object, envelope?: Record<string, string>) =>
+    event({ t: "tool-call-start", call, name, args, title: "znv_bash" }, envelope);
+  const ls = { command: "ls" };
+
+  it.each<[string, unknown[]]>([
+    ["another turn's call", [start("a", "znv_bash", ls, { turn: "t0" }), gate(1, "ls")]],
+    ["another agent's call", [start("a", "znv_bash", ls, { agent: "helper" }), gate(1, "ls")]],
+    ["a call whose turn completed", [bash("a", "ls"), gate(1, "ls"), turnEnd("completed")]],
+    [
+      "a call whose turn failed",
+      [bash("a", "ls"), gate(1, "ls"), notice("turn.failed", "error", "No")],
+    ],
+    [
+      "another command with the same coverage",
+      [
+        toolStart("a", "znv_bash", { ...ls, verificationCoverage: 1 }),
+        gateStart("g", "znv_bash", { command: "rm", verificationCoverage: 1 }),
+      ],
+    ],
+  ])("attaches no waiting gate to %s", (_name, records) => {
+    expect(invocationsOf(...records).filter(({ tool }) => tool?.permission)).toEqual([]);
+  });
+
+  it("limits a sub-agent's lasting approval to its run", () => {
+    const helper = { agent: "helper" };
+    const [call] = invocationsOf(
+      start("a", "znv_bash", ls, helper),
+      start("zoda:bash:1", "zoda_permission", ls, helper),
+      answer({ result: "approved", decision: "approved_for_session" }),
+    );
+    expect(call?.tool?.permission?.scope).toBe("run");
   });
 
   it("falls back to another input, but never with verification coverage", () => {
