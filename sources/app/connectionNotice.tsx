@@ -25,8 +25,7 @@ export function ConnectionNotice(): ReactElement | null {
         live
         tone="warning"
         icon="wifi-off"
-        title="Reconnecting…"
-        detail="What you see may be out of date."
+        title="Reconnecting… What you see may be out of date."
       />
     </View>
   );

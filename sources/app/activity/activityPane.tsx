@@ -45,7 +45,7 @@ export function ActivityPane(): ReactElement {
         <IconButton icon="x" accessibilityLabel="Close activity" onPress={closeMobileDrawerSheet} />
       </PaneHeader>
       <ScreenBoundary>
-        <ScrollView>
+        <ScrollView contentContainerStyle={styles.inset}>
           <View style={styles.inset}>
             <PaneSection title="Notifications" />
           </View>

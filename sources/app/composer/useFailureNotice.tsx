@@ -1,4 +1,5 @@
 import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
+import { TUNNEL_CLOSED } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/errors";
 import { type ReactNode, useState } from "react";
@@ -32,6 +33,9 @@ export function useFailureNotice(): readonly [notice: ReactNode, attempt: Attemp
 function describeFailure(error: unknown): string {
   if (isServerUnavailableError(error))
     return "The server cannot be reached. Check your connection and try again.";
+  // The tunnel's error has neither a class nor a code, and its text means nothing to the user.
+  if (error instanceof Error && error.message === TUNNEL_CLOSED)
+    return "The connection to your computer was lost. Check that it is on and try again.";
   // Only the message: an error's code may be one that has no sentence of its own.
   return describeWorkbenchError(error instanceof Error ? error.message : error).message;
 }

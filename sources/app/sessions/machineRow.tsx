@@ -10,8 +10,11 @@ export function MachineRow({ machine }: { readonly machine: Machine }): ReactEle
   const offline = !isMachineOnline(machine);
   return (
     <ListRow
-      leading={{ machine: { kind: "desktop", offline, status: offline ? "Offline" : "Online" } }}
+      icon="device-desktop"
+      quiet={offline}
       title={name ?? "Machine"}
+      // The kit's machine indicator would render the status too faint to read in the dark theme.
+      trailing={offline ? "Offline" : "Online"}
     />
   );
 }

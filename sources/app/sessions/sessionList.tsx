@@ -26,7 +26,13 @@ export function SessionList({
 }): ReactElement {
   const account = useZanvoZodaHost().ui?.accountSession;
   const allSessions = useAllSessions();
-  const sessions = useMemo(() => allSessions.filter(({ archived }) => !archived), [allSessions]);
+  const { status } = useResourceLoadState("sessions");
+  const hasLoaded = status === "ready" || status === "refreshing";
+  // The list brings the keys. Until then a session has no title and would show as its id.
+  const sessions = useMemo(
+    () => allSessions.filter(({ archived, metadata }) => !archived && (hasLoaded || metadata)),
+    [allSessions, hasLoaded],
+  );
   useEffect(() => rememberSessionBaselines(sessions), [sessions]);
   const now = useMinuteClock();
   return (
@@ -78,18 +84,20 @@ function ListHead(): ReactElement {
       )}
       <PaneSection title="Sessions" />
       {status === "error" && (
-        <Notice
-          live
-          tone="warning"
-          title="The sessions could not be loaded."
-          action={
-            <Button
-              label="Try again"
-              size="sm"
-              onPress={() => quietly(() => host.sessions?.refreshSessions?.())}
-            />
-          }
-        />
+        <View style={styles.failure}>
+          <Notice
+            live
+            tone="warning"
+            title="The sessions could not be loaded."
+            action={
+              <Button
+                label="Try again"
+                size="sm"
+                onPress={() => quietly(() => host.sessions?.refreshSessions?.())}
+              />
+            }
+          />
+        </View>
       )}
     </View>
   );
@@ -127,5 +135,6 @@ function useMinuteClock(): number {
 
 const styles = StyleSheet.create({
   list: { paddingHorizontal: SPACING.sm, paddingBottom: SPACING.sm },
+  failure: { marginVertical: SPACING.xs },
   inset: { paddingHorizontal: SPACING.sm },
 });

@@ -36,7 +36,7 @@ export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): Re
   return (
     <>
       <PaneHeader
-        title={session ? sessionName(session) : "Session"}
+        title={session?.metadata ? sessionName(session) : "Session"}
         subtitle={workspace?.title}
         leading={
           isOnlyPane && (
