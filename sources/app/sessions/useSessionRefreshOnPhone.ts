@@ -1,4 +1,4 @@
-/** The phone's tunnel polls only transcripts, so titles and sessions started elsewhere are read here. */
+/** The phone's tunnel polls only transcripts, so titles, heartbeats and new sessions are read here. */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
@@ -6,6 +6,9 @@ import { onAppActiveChange } from "@zanvo/zoda/platform/appState";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { useEffect } from "react";
 import { isUntitled } from "./sessionName";
+
+/** The host treats a turn without new messages as failed once its last heartbeat is 30 seconds old. */
+const HEARTBEAT_REFRESH_MS = 15_000;
 
 export function useSessionRefreshOnPhone(openSessionId: string | null): void {
   const host = useZanvoZodaHost();
@@ -29,4 +32,14 @@ export function useSessionRefreshOnPhone(openSessionId: string | null): void {
     if (openSessionId && untitledMessageAt)
       quietly(() => sessions?.refreshSession?.(openSessionId));
   }, [sessions, openSessionId, untitledMessageAt]);
+
+  useEffect(() => {
+    if (!sessions) return;
+    const timer = setInterval(() => {
+      for (const { id, thinking } of host.store?.getSnapshot().sessions.values() ?? []) {
+        if (thinking) quietly(() => sessions.refreshSession?.(id));
+      }
+    }, HEARTBEAT_REFRESH_MS);
+    return () => clearInterval(timer);
+  }, [host, sessions]);
 }
