@@ -87,5 +87,5 @@ export async function bundlePage(path, name, settings) {
     })
   );
   const script = output[0].code.replaceAll("</script", "<\\/script");
-  return `<!doctype html><meta charset="utf-8"><title>${name}</title><script>${script}</script>`;
+  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${name}</title><script>${script}</script>`;
 }

@@ -1,12 +1,16 @@
 /** The browser client as a newcomer meets it: from a new account to an approved tool call. */
 import { deferred } from "@zanvo/zoda/testing/deferred";
+import { THEME_PREF_KEY } from "@zanvo/zoda/ui/theme/zodaTheme";
 import type { Browser, Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Service } from "../../dev/platform/serve";
-import { seriousViolations } from "./accessibility";
+import { seriousViolations, tabTo } from "./accessibility";
 import { launchChromium } from "./chromium";
 import { button, createAccount, openBrowser } from "./webClient";
 import { startWebSite, type WebSite } from "./webSite";
+
+const WIDE = { width: 1440, height: 900 };
+const NARROW = { width: 390, height: 844 };
 
 let browser: Browser;
 let site: WebSite;
@@ -42,7 +46,7 @@ const composer = () => page.getByRole("textbox", { name: "Message" });
 const shows = (text: string | RegExp, within: Locator = transcript()) =>
   within.getByText(text).first().waitFor();
 
-async function openClient(viewport = { width: 1440, height: 900 }): Promise<void> {
+async function openClient(viewport = WIDE): Promise<void> {
   ({ page, failures } = await openBrowser(browser, site.pageUrl, { viewport }));
 }
 
@@ -119,14 +123,14 @@ test("a session that is not on screen asks for approval by a toast, which answer
   await shows("Change the greeting · Run git status", toast);
   await shows("Needs you", page.getByRole("navigation"));
   await button(page, "Activity, 1 unread").waitFor();
-  await page.getByRole("button", { name: /^Change the greeting/ }).click();
+  await page.getByRole("button", { name: /Change the greeting.*Needs you/ }).click();
   await button(page, "Allow").click();
   await toast.waitFor({ state: "hidden" });
   await button(page, "Activity").waitFor();
 });
 
 test("the place and an unsent draft survive a reload, the back button and a failed send", async () => {
-  await openClient({ width: 390, height: 844 });
+  await openClient(NARROW);
   await createAccount(page);
   await shows("No sessions yet.", page.getByRole("main"));
   await startSession();
@@ -150,7 +154,7 @@ test("the place and an unsent draft survive a reload, the back button and a fail
 });
 
 test("a session whose list failed to load says so, and opens at the next try", async () => {
-  await openClient({ width: 390, height: 844 });
+  await openClient(NARROW);
   await createAccount(page);
   await startSession();
   await send("echo still here");
@@ -186,7 +190,7 @@ test("another account opens at its own list, not at the first account's session"
 });
 
 test("on a narrow window the keyboard focus moves to the pane that replaces another", async () => {
-  await openClient({ width: 390, height: 844 });
+  await openClient(NARROW);
   await createAccount(page);
   await startSession();
   for (const [name, pane] of [
@@ -228,45 +232,113 @@ test("the agent's text loads nothing and leads only to web addresses", async () 
   expect(requests.filter((url) => url.includes("leak"))).toEqual([]);
 });
 
-test("the whole way works by keyboard, and no screen on it has a serious accessibility fault", async () => {
+test("the whole way works by keyboard alone, and every stop shows its focus", async () => {
   await openClient();
-  const press = async (target: Locator, key = "Enter") => {
-    await tabTo(target);
-    await page.keyboard.press(key);
-  };
-  await button(page, "Get started").waitFor();
-  expect(await seriousViolations(page)).toEqual([]);
   await press(button(page, "Get started"));
   await press(button(page, "Create account"));
   await press(page.getByTestId("authv3-recovery-confirm"), "Space");
   await press(button(page, "Continue"));
-  await button(page, "Account menu").waitFor();
-  expect(await seriousViolations(page)).toEqual([]);
-
   await press(button(page, "New session in Sample project"));
-  await tabTo(composer());
-  await page.keyboard.type("Change the greeting");
-  await press(button(page, "Send message"));
-  await button(page, "Allow").waitFor();
-  expect(await seriousViolations(page)).toEqual([]);
+
+  await typeAndPress("Change the greeting", "Send message");
   await press(button(page, "Allow"));
   await shows("I am a scripted agent.");
+  await press(
+    transcript()
+      .getByRole("button", { name: /greeting\.ts/ })
+      .first(),
+  );
+  await shows('export const greeting = "Hello";');
 
-  await tabTo(composer());
-  await page.keyboard.type("ask me");
-  await press(button(page, "Send message"));
+  await typeAndPress("wait", "Send message");
+  await shows("Working until you stop me.");
+  await typeAndPress("ask me", "Queue instead");
+  await press(button(page, "Stop generating"));
+  await shows("Turn stopped before finishing.");
+  await press(button(page, "Send now: ask me"));
   await press(button(page, /^Activity, /));
-  await button(page, /Yes, approve/).waitFor();
-  expect(await seriousViolations(page)).toEqual([]);
   await press(button(page, /Yes, approve/));
   await page.getByText("Chose approve").waitFor();
+  await press(button(page, "Close activity"));
+
+  const original = page.url();
+  await press(button(page, "Fork from here").last());
+  await page.waitForURL((url) => url.href !== original);
+  const elsewhere = deferred<null>();
+  onSend = () => elsewhere.promise;
+  await typeAndPress("Once more", "Send message");
+  await press(
+    page
+      .getByRole("navigation")
+      .getByRole("button", { name: /greeting/ })
+      .last(),
+  );
+  await page.waitForURL(original);
+  elsewhere.resolve(null);
+  const toast = page.getByRole("status").filter({ hasText: "Run git status" });
+  await press(toast.getByRole("button", { name: "Open" }));
+  await shows("Once more");
+  await button(page, "Allow").waitFor();
+}, 180_000);
+
+async function press(target: Locator, key = "Enter"): Promise<void> {
+  await tabTo(target);
+  await page.keyboard.press(key);
+}
+
+async function typeAndPress(text: string, buttonName: string): Promise<void> {
+  await expect.poll(() => composer().inputValue(), { timeout: 30_000 }).toBe("");
+  await tabTo(composer());
+  await page.keyboard.type(text);
+  await press(button(page, buttonName));
+}
+
+test.each(["dark", "light"])("no %s screen has a serious accessibility fault", async (theme) => {
+  const localStorage = [{ name: THEME_PREF_KEY, value: theme }];
+  ({ page, failures } = await openBrowser(browser, site.pageUrl, {
+    storageState: { cookies: [], origins: [{ origin: site.pageUrl, localStorage }] },
+  }));
+  await page.locator(`html.${theme}`).waitFor();
+  await expectAccessible(button(page, "Get started"));
+  await button(page, "Get started").click();
+  await expectAccessible(button(page, "Create account"));
+  await button(page, "Create account").click();
+  await page.getByTestId("authv3-recovery-confirm").click();
+  await expectAccessible(button(page, "Continue"));
+  await button(page, "Continue").click();
+
+  await startSession();
+  await send("ask me");
+  await shows("I raised a question for you.");
+  await startSession();
+  await send("Change the greeting");
+  await expectAccessible(button(page, "Allow"));
+  await page.goto(site.pageUrl);
+  await expectAccessible(page.getByText("Needs you"));
+  await button(page, /^Activity, /).click();
+  await button(page, /^Open First release/).waitFor();
+  await page.getByText("Clear all").waitFor();
+  await expectAccessible(button(page, /Yes, approve/));
 });
 
-async function tabTo(target: Locator): Promise<void> {
-  await target.and(page.locator(":not([aria-disabled=true])")).waitFor();
-  for (let presses = 0; presses < 80; presses += 1) {
-    if (await target.evaluate((element) => element === document.activeElement)) return;
-    await page.keyboard.press("Tab");
+/** Checks the screen that shows `landmark`, in a narrow and in a wide window. */
+async function expectAccessible(landmark: Locator): Promise<void> {
+  for (const viewport of [NARROW, WIDE]) {
+    await page.setViewportSize(viewport);
+    if (viewport === NARROW) await page.getByRole("navigation").waitFor({ state: "hidden" });
+    await landmark.waitFor();
+    expect(await seriousViolations(page), `${landmark} at ${viewport.width}`).toEqual([]);
   }
-  throw new Error(`Tab never reaches ${target}.`);
 }
+
+test("the accessibility checks report a wrong label, faint text and a hidden focus", async () => {
+  ({ page, failures } = await openBrowser(browser, "about:blank"));
+  await page.setContent(`<html lang="en"><title>Faults</title><body style="background: #171718">
+    <button aria-label="Remove" style="outline: none">Clear all</button>
+    <p style="color: #646467">Excepted only in the activity pane</p>`);
+  expect(await seriousViolations(page)).toEqual([
+    expect.stringMatching(/^color-contrast/),
+    expect.stringMatching(/^label-content-name-mismatch/),
+  ]);
+  await expect(tabTo(button(page, "Remove"))).rejects.toThrow("The focus is not visible");
+});
