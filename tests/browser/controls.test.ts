@@ -118,6 +118,26 @@ test("the dock's handle follows a drag", async () => {
   await expect.poll(middle).toBeCloseTo(start - 40, 0);
 });
 
+test("a crowded tab strip scrolls away from its active tab, and follows it when it narrows", async () => {
+  await show("Desktop chrome");
+  const strip = page.getByTestId("crowded-tabs");
+  const tabList = strip.getByRole("tablist");
+  const lastTab = strip.getByRole("tab", { name: "Archive" });
+  const isLastTabInView = async (): Promise<boolean> => {
+    const [list, tab] = [await tabList.boundingBox(), await lastTab.boundingBox()];
+    return list !== null && tab !== null && tab.x + tab.width <= list.x + list.width;
+  };
+  await strip.getByRole("button", { name: "Show more navigation tabs" }).click();
+  await strip.getByRole("button", { name: "Show earlier navigation tabs" }).waitFor();
+  // The new chevron's layout is reported after a frame, which a screenshot waits for.
+  await strip.screenshot();
+  await expect.poll(() => tabList.evaluate((list) => list.scrollLeft)).toBeGreaterThan(100);
+
+  await lastTab.click();
+  await strip.evaluate((box) => box.style.setProperty("max-width", "200px"));
+  await expect.poll(isLastTabInView).toBe(true);
+});
+
 test("a menu trigger hides an accessory that it has no room for", async () => {
   await show("Menus");
   const accessory = page.getByTestId("squeezed-accessory");

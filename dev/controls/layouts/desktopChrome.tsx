@@ -1,5 +1,8 @@
 import { SharedShellContextualHeader } from "@zanvo/zoda/shell/header/sharedShellContextualHeader";
-import { SharedShellTabsRow } from "@zanvo/zoda/shell/header/sharedShellTabStrip";
+import {
+  SharedShellTabStrip,
+  SharedShellTabsRow,
+} from "@zanvo/zoda/shell/header/sharedShellTabStrip";
 import { DesktopTitleBar } from "@zanvo/zoda/shell/titleBar/desktopTitleBar";
 import {
   TitleBarButton,
@@ -46,6 +49,21 @@ function pageChrome(presentation: Partial<SharedShellPresentation>): ReactElemen
   );
 }
 
+const crowdedTabs = (
+  <Held initial="Overview">
+    {(activeTab, onTabChange) => (
+      <SharedShellTabStrip
+        presentation={{
+          title: "Project",
+          tabs: [...tabs, ...["Members", "Budget", "Archive"].map((id) => ({ id, label: id }))],
+          activeTab,
+          onTabChange,
+        }}
+      />
+    )}
+  </Held>
+);
+
 export const desktopChrome: ControlFamily = {
   title: "Desktop chrome",
   width: PAGE_WIDTH,
@@ -71,6 +89,11 @@ export const desktopChrome: ControlFamily = {
     "Tabs under a breadcrumb": pageChrome({
       breadcrumb: <Breadcrumb crumbs={[{ label: "All", onPress: press }, { label: "CI" }]} />,
     }),
+    "More tabs than fit": (
+      <View testID="crowded-tabs" style={{ maxWidth: 320 }}>
+        {crowdedTabs}
+      </View>
+    ),
     "Surface header": (
       <SharedSurfaceHeader
         title="Machines"

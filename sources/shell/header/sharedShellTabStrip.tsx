@@ -1,3 +1,4 @@
+import { revealOnKeyboardFocus } from "@zanvo/zoda/ui/controls/revealOnKeyboardFocus";
 import { Slot } from "@zanvo/zoda/ui/controls/slot";
 import { IconButton, Interactive } from "@zanvo/zoda/ui/controls/uiKit";
 import { DESKTOP_TITLE_BAR_HEIGHT } from "@zanvo/zoda/ui/pageLayout/shellHost/desktopTitleBarMetrics";
@@ -43,10 +44,10 @@ export function SharedShellTabStrip({
   inset = 2,
 }: SharedShellTabStripProps): ReactElement | null {
   const { tabs, title, activeTab, onTabChange } = presentation;
-  const { hidden, step, recordTab, scrollView } = useStripScroll(presentation);
+  const { hidden, step, recordTab, scrollView, onStripLayout } = useStripScroll(presentation);
   if (!tabs?.length) return null;
   return (
-    <View style={styles.strip}>
+    <View style={styles.strip} onLayout={onStripLayout}>
       {hidden.before && (
         <Slot>
           <IconButton
@@ -94,11 +95,13 @@ export function SharedShellTabStrip({
 
 function useStripScroll({ product, title, activeTab = "" }: SharedShellPresentation) {
   const view = useRef<ScrollView>(null);
+  const [stripWidth, setStripWidth] = useState(0);
   const [visibleWidth, setVisibleWidth] = useState(0);
   const [contentWidth, setContentWidth] = useState(0);
   const [offset, setOffset] = useState(0);
   // Revealing a tab must not wait for the render that follows a scroll event.
   const latestOffset = useRef(0);
+  const revealedOffset = useRef(0);
   const tabBounds = useRef(new Map<string, TabBounds>());
 
   const recordOffset = useCallback((x: number) => {
@@ -106,20 +109,32 @@ function useStripScroll({ product, title, activeTab = "" }: SharedShellPresentat
     setOffset(x);
   }, []);
 
-  const revealActiveTab = useCallback(() => {
+  function revealActiveTab(): void {
     const bounds = tabBounds.current.get(activeTab);
     const x = bounds
       ? offsetRevealing({ visibleWidth, contentWidth, offset: latestOffset.current }, bounds)
       : null;
-    if (x !== null) view.current?.scrollTo({ x, animated: false });
-  }, [activeTab, visibleWidth, contentWidth]);
+    if (x !== null) {
+      latestOffset.current = x;
+      view.current?.scrollTo({ x, animated: false });
+    }
+    revealedOffset.current = latestOffset.current;
+  }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page starts at its first tab
   useLayoutEffect(() => {
     view.current?.scrollTo({ x: 0, animated: false });
     recordOffset(0);
+    revealedOffset.current = 0;
   }, [product, title, recordOffset]);
-  useLayoutEffect(revealActiveTab, [revealActiveTab]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only these changes reveal the tab
+  useLayoutEffect(revealActiveTab, [activeTab, contentWidth, stripWidth]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new visible width is the trigger
+  useLayoutEffect(() => {
+    // The user's own scrolling shows or hides a chevron, which changes the visible width.
+    // Revealing the active tab then would undo that scroll.
+    if (Math.abs(latestOffset.current - revealedOffset.current) <= 1) revealActiveTab();
+  }, [visibleWidth]);
 
   const scroll = { visibleWidth, contentWidth, offset };
   const events: ComponentProps<typeof ScrollView> = {
@@ -129,6 +144,7 @@ function useStripScroll({ product, title, activeTab = "" }: SharedShellPresentat
   };
   return {
     hidden: hiddenTabSides(scroll),
+    onStripLayout: ({ nativeEvent }: LayoutChangeEvent) => setStripWidth(nativeEvent.layout.width),
     scrollView: { ...events, ref: view },
     step: (direction: -1 | 1) =>
       view.current?.scrollTo({ x: offsetAfterStep(scroll, direction), animated: true }),
@@ -147,6 +163,9 @@ interface StripTabProps {
   readonly onLayout: (event: LayoutChangeEvent) => void;
 }
 
+/** A centred tab stays clear of the chevrons that scrolling brings up. */
+const centerOnKeyboardFocus = revealOnKeyboardFocus({ block: "nearest", inline: "center" });
+
 function StripTab({ tab, height, selected, ...events }: StripTabProps): ReactElement {
   const { text, muted, textFaint, accent } = useZodaTheme();
   const enabledColor = selected ? text : muted;
@@ -157,6 +176,7 @@ function StripTab({ tab, height, selected, ...events }: StripTabProps): ReactEle
       aria-label={tab.label}
       aria-selected={selected}
       disabled={tab.disabled}
+      onFocus={centerOnKeyboardFocus}
       style={[styles.tab, { minHeight: height }]}
     >
       <View>

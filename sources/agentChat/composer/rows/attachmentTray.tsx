@@ -1,8 +1,8 @@
 /** The attachments waiting to be sent, and those that failed to upload. */
 import { clamp } from "@zanvo/zoda/lib/numbers";
-import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
+import { revealOnKeyboardFocus } from "@zanvo/zoda/ui/controls/revealOnKeyboardFocus";
 import type { ReactElement } from "react";
 import { Image, ScrollView, StyleSheet, Text, View } from "react-native";
 import { useAgentUiTheme } from "../../runtime/agentUiTheme";
@@ -86,13 +86,8 @@ function describeAttachment({ tray, attachment, index }: AttachmentCardProps) {
   return { role: "link" as const, label: `Open ${filename}`, press: () => open(attachment, index) };
 }
 
-/** An image card is taller than the tray, and a browser leaves a half-hidden control where it is. */
-function revealInTray({ target }: { readonly target: unknown }): void {
-  const page = pageWindow();
-  if (page && target instanceof page.Element && target.matches(":focus-visible")) {
-    target.scrollIntoView({ block: "nearest" });
-  }
-}
+/** An image card is taller than the tray. */
+const revealInTray = revealOnKeyboardFocus({ block: "nearest" });
 
 function AttachmentCard(props: AttachmentCardProps): ReactElement {
   const { tray, attachment, index } = props;
