@@ -3,8 +3,10 @@ import { AccountMenu } from "@zanvo/zoda/accountScreens/accountMenu";
 import type { ListedProfile } from "@zanvo/zoda/accountScreens/listedProfile";
 import { StatusScreen } from "@zanvo/zoda/accountScreens/statusScreen";
 import { BackupRestorePanel } from "@zanvo/zoda/backupRestore/backupRestorePanel";
+import { emptyS3BackupTarget, type S3BackupTarget } from "@zanvo/zoda/backupRestore/backupTargets";
 import type { FirstRunRestoreClient } from "@zanvo/zoda/backupRestore/firstRunRestoreClient";
-import { type ControlFamily, opener, press } from "../family";
+import { S3BackupTargetFields } from "@zanvo/zoda/backupRestore/s3Fields";
+import { type ControlFamily, Held, opener, press } from "../family";
 
 const account = (accountName: string, serverUrl: string): ListedProfile => ({
   profileId: accountName,
@@ -29,6 +31,12 @@ const restoreClient: FirstRunRestoreClient = {
   }),
   apply: async () => ({ operationId: "sample" }),
   outcome: async () => ({ state: "failed" }),
+};
+
+const s3Target: S3BackupTarget = {
+  ...emptyS3BackupTarget,
+  bucket: "river-backups",
+  encryption: "sse-kms:alias/backups",
 };
 
 export const accounts: ControlFamily = {
@@ -77,6 +85,13 @@ export const accounts: ControlFamily = {
         onBack={press}
         onRestored={press}
       />
+    ),
+    "S3 target with write options": (
+      <Held initial={s3Target}>
+        {(target, change) => (
+          <S3BackupTargetFields writeOptions testID="s3" target={target} onChange={change} />
+        )}
+      </Held>
     ),
   },
 };

@@ -7,6 +7,7 @@ import {
   GroupLabel,
   KeyValueList,
   Notice,
+  PageAside,
   PageFrame,
   PageHead,
   PageTitle,
@@ -64,6 +65,14 @@ export const pageFrames: ControlFamily = {
             actions={<TextAction label="Export" onPress={press} />}
           />
           {sampleRows("Build", "Test")}
+        </PageFrame>
+      </Stage>
+    ),
+    "With an aside declared inside the page": (
+      <Stage height={360}>
+        <PageFrame title="Runs">
+          {sampleRows("Build", "Test")}
+          <PageAside label="About this run">{facts}</PageAside>
         </PageFrame>
       </Stage>
     ),

@@ -34,6 +34,11 @@ export const pageLayouts: ControlFamily = {
   states: {
     "Details column": <DetailsColumn main={prose} side={details} />,
     "List and detail": <ListDetail list={sampleRows("Checkout", "Search")} detail={prose} />,
+    "List and detail that fill the page": (
+      <Stage height={200}>
+        <ListDetail fill list={sampleRows("Checkout", "Search")} detail={prose} />
+      </Stage>
+    ),
     Inbox: (
       <Held initial={false}>
         {(open, setOpen) => (
