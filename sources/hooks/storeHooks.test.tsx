@@ -12,6 +12,7 @@ import {
   StoreSubscriptionsFrozenProvider,
   useAllMachines,
   useAllSessions,
+  useChildSessions,
   useSession,
   useSessionMessages,
   useSessionsSelector,
@@ -39,6 +40,16 @@ test("only a change of the selection re-renders", () => {
   act(() => state.applySessions([{ id: "new", updatedAt: 2 }]));
   expect(result.current.sessions.map(({ id }) => id)).toEqual(["new", "old"]);
   expect(result.current.ids).toEqual(["new", "old"]);
+});
+
+test("child sessions re-render only when a child changes", () => {
+  const state = setTestHost().store.getSnapshot();
+  const useChildren = vi.fn(() => useChildSessions("parent"));
+  const { result } = renderHook(useChildren);
+  act(() => state.applySessions([{ id: "child", parentSessionId: "parent" }]));
+  act(() => state.applySessions([{ id: "other" }]));
+  expect(result.current.map(({ id }) => id)).toEqual(["child"]);
+  expect(useChildren).toHaveBeenCalledTimes(2);
 });
 
 test("a selector that builds nested objects does not render forever", () => {

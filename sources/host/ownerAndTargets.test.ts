@@ -1,9 +1,11 @@
+import { createRoutedHost } from "@zanvo/zoda/codeHost/testing/routedHost";
 import { afterEach, expect, test } from "vitest";
 import { clearDefaultZanvoZodaHost } from "./defaultHost";
 import { currentReadOwnerScope, sameReadOwnerScope } from "./readOwnerScope";
 import {
   defaultCwdForTargetMode,
   labelForTargetMode,
+  resolveTargetRuntimeForMachine,
   resolveTargetRuntimeForSession,
   TARGET_OPERATION_SESSION_START,
   targetModeForMachineId,
@@ -49,6 +51,20 @@ test("the target runtime serves only supported operations of its own environment
   expect(await resolve("screen.capture")).toBeNull();
   expect(await resolve(TARGET_OPERATION_SESSION_START, "")).toBeNull();
   expect(["m1", "m2"].map(targetModeForMachineId)).toEqual(["embedded", "userMachine"]);
+});
+
+test("a machine that the store lacks is looked up in the host's list", async () => {
+  const { host } = createRoutedHost({
+    "GET /v1/machines": [{ id: "m1", active: true, metadata: { platform: "browser" } }],
+  });
+  const targetRuntime = {};
+  const resolve = (machineId: string) =>
+    resolveTargetRuntimeForMachine(machineId, TARGET_OPERATION_SESSION_START, {
+      ...host,
+      targetRuntime,
+    });
+  expect(await resolve("m1")).toBe(targetRuntime);
+  expect(await resolve("m2")).toBeNull();
 });
 
 test("target modes work without any host", () => {

@@ -8,6 +8,7 @@ import {
 import { deriveMachineRuntimeState, normalizeMachineRuntimeState } from "./machineRuntimeState";
 import { deduplicatePhysicalMachines } from "./physicalMachines";
 import {
+  getExecutionEnvironmentSnapshotGate,
   getSessionTargetReadiness,
   getWorkspaceTargetReadiness,
   preferredRunnableEnvironmentForMachine,
@@ -139,6 +140,31 @@ describe("target readiness", () => {
     expect(
       getWorkspaceTargetReadiness({ ...workspace, state: "ready" }, [], [], "e1"),
     ).toMatchObject({ ready: true, machineId: null });
+  });
+
+  test("a session needs an environment, but a browser sandbox needs no host", () => {
+    const readinessOf = (target: Parameters<typeof getSessionTargetReadiness>[0]) =>
+      getSessionTargetReadiness(target, null, [], [], false);
+    expect(readinessOf({ executionEnvironmentId: " " })).toMatchObject({ kind: "not-linked" });
+    expect(readinessOf({ ...session, executionTarget: { kind: "browser-sandbox" } })).toEqual({
+      ready: true,
+      executionEnvironmentId: "e1",
+      machineId: null,
+    });
+  });
+
+  test("a missing environment list is reported instead of the readiness", () => {
+    const workspace = { state: "ready", lastError: null, executionEnvironmentId: "e1" } as const;
+    const gate = (environments: ExecutionEnvironment[], loading: boolean, message?: string) =>
+      getExecutionEnvironmentSnapshotGate(
+        getWorkspaceTargetReadiness(workspace, [], environments),
+        environments,
+        loading,
+        message,
+      );
+    expect(gate([], true, "Offline.")?.kind).toBe("loading");
+    expect(gate([], false, "Offline.")).toEqual({ kind: "hard", message: "Offline." });
+    expect(gate([environment], true)).toBeNull();
   });
 
   test("the default sandbox is preferred while it is healthy", () => {

@@ -110,6 +110,17 @@ describe("the WebRTC transport", () => {
     );
   });
 
+  test("opens event streams on its channel, and closes the channel with itself", async () => {
+    const peer = channel();
+    const transport = new WebRtcBrokerTransport("id", peer, () => 0);
+    const listener = vi.fn();
+    await transport.openEventStream("/events", {}, listener);
+    transport.close();
+    await expect(transport.openEventStream("/events", {}, listener)).rejects.toThrow("is closed");
+    expect(peer.openEventStream).toHaveBeenCalledExactlyOnceWith("/events", {}, listener);
+    expect(peer.close).toHaveBeenCalledOnce();
+  });
+
   test("checks the path and the expiry before each request", async () => {
     const peer = channel();
     let now = 99;
@@ -137,4 +148,12 @@ test.each([
     if (accepted) expect(await backend.bootstrap()).toEqual(document);
     else await expect(backend.bootstrap()).rejects.toThrow("bootstrap identity mismatch.");
   }
+});
+
+test("the remote backend reports a refused bootstrap and closes its transport", async () => {
+  const transport = new InProcessBrokerTransport(() => new Response("No.", { status: 401 }));
+  const backend = new RemoteAccountBackend("a", transport, async () => "expired");
+  await expect(backend.bootstrap()).rejects.toThrow("Account bootstrap failed with HTTP 401.");
+  backend.close();
+  await expect(backend.bootstrap()).rejects.toThrow("Broker transport is closed.");
 });

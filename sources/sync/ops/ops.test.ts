@@ -5,13 +5,23 @@ import { afterEach, describe, expect, test, vi } from "vitest";
 import { invalidateSettledReads } from "../settledReads";
 import {
   archiveSession,
+  fetchAnalyticsAgents,
+  fetchAnalyticsComposition,
+  fetchAnalyticsDaily,
   fetchAnalyticsHeatmap,
+  fetchAnalyticsModelDaily,
   fetchAnalyticsSessionBreakdown,
   fetchAnalyticsSummary,
+  fetchAnalyticsTools,
+  fetchAnalyticsTurns,
+  fetchZodaUsageStats,
   sessionAllow,
+  sessionAnswerUserInput,
   sessionDelete,
+  sessionDeny,
   sessionKill,
   workspaceCreate,
+  workspaceDelete,
   workspacePatch,
 } from "./index";
 import { listZanvoZodaMachineDirectory } from "./machineOps";
@@ -54,6 +64,20 @@ test("a permission answer fails when the account changed meanwhile", async () =>
   await expect(sessionAllow("s", "r")).rejects.toThrow("The permission request owner changed.");
 });
 
+test("a denial and a question's answer reach the agent, and a stale answer is explained", async () => {
+  const ANSWER = "POST /v1/agent-sessions/s1/permission/answer";
+  const { routes, requests } = createRoutedHost({ [ANSWER]: { ok: true } });
+  await sessionDeny("s1", "r1", undefined, undefined, "denied", "Too risky.");
+  routes[ANSWER] = { ok: false, error: "stale" };
+  await expect(
+    sessionAnswerUserInput("s1", "r2", { state: "answered", text: "Blue" }),
+  ).rejects.toThrow("The agent is no longer waiting for that answer.");
+  expect(requests.map(({ body }) => body)).toMatchObject([
+    { request_id: "r1", decision: "deny", reason: "Too risky." },
+    { request_id: "r2", response_type: "user_input", text: "Blue" },
+  ]);
+});
+
 test("archiving during an account switch creates no session in the next account", async () => {
   const next = setTestHost({ accountId: "other" });
   setTestHost({ sessions: { archiveSession: async () => setDefaultZanvoZodaHost(next) } });
@@ -70,9 +94,10 @@ test.each([true, false])("the store follows a deletion whose success is %s", asy
 
 test("workspace fields reach the server, and the store's record comes back", async () => {
   const row = { id: "w2", title: "App", executionEnvironmentId: "e1" };
-  const { requests, state } = createRoutedHost({
+  const { routes, requests, state } = createRoutedHost({
     "POST /v1/workspaces": row,
     "PATCH /v1/workspaces/w2": row,
+    "DELETE /v1/workspaces/w2": {},
     "GET /v1/workspaces": [row],
   });
   const created = await workspaceCreate({ title: "App", cwd: "/app", projectId: "p1" });
@@ -85,6 +110,23 @@ test("workspace fields reach the server, and the store's record comes back", asy
   });
   await workspacePatch("w2", { title: "Renamed" });
   expect(requests[2]?.body).toEqual({ title: "Renamed" });
+  routes["GET /v1/workspaces"] = [];
+  await workspaceDelete("w2");
+  expect(state().workspaces.has("w2")).toBe(false);
+});
+
+test("a created workspace that the list does not show yet is built from the response", async () => {
+  createRoutedHost({
+    "POST /v1/workspaces": { id: "w2", title: "App", cwd: "/app", executionEnvironmentId: "e1" },
+    "GET /v1/workspaces": [],
+  });
+  expect(await workspaceCreate({ projectId: "p1", labelsJson: [" Web ", ""] })).toMatchObject({
+    id: "w2",
+    title: "App",
+    cwd: "/app",
+    labelsJson: ["web"],
+    state: "ready",
+  });
 });
 
 describe("analytics", () => {
@@ -100,6 +142,27 @@ describe("analytics", () => {
       "/v1/analytics/summary?scope=project&projectId=a%20b",
       "/v1/analytics/heatmap?days=365",
     ]);
+  });
+
+  test.each<[string, () => Promise<unknown>]>([
+    ["tools?scope=session&sessionId=a%26b", () => fetchAnalyticsTools("session", "a&b")],
+    ["turns?scope=account", () => fetchAnalyticsTurns("account", "unused")],
+    ["daily?days=30", () => fetchAnalyticsDaily()],
+    ["model-daily?days=7", () => fetchAnalyticsModelDaily(7)],
+    ["agents?sessionId=a%26b", () => fetchAnalyticsAgents("a&b")],
+  ])("rows are read from %s", async (route, read) => {
+    createRoutedHost({ [`GET /v1/analytics/${route}`]: { rows: [day] } });
+    expect(await read()).toEqual([day]);
+  });
+
+  test("single records are returned as the server sent them", async () => {
+    createRoutedHost({
+      "GET /v1/analytics/composition?scope=project": cost,
+      "GET /v1/usage?workspaceId=a%26b": { tokens: 3 },
+    });
+    expect(await fetchAnalyticsComposition("project")).toEqual(cost);
+    expect(await fetchZodaUsageStats("a&b")).toEqual({ tokens: 3 });
+    expect(await fetchZodaUsageStats()).toBeNull();
   });
 
   test("one invalid row empties a list and fails a day series", async () => {

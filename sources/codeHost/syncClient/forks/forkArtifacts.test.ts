@@ -15,7 +15,13 @@ test.each([
   "see $ now",
   '[a]($ "a ) title") and [b](<$>)',
   "<$>",
+  "[a](x_(1)\\)) and [b]( $ )",
   "~~struck~~ $",
+  "not ~~~ a fence $",
+  "[a\n](x $",
+  "[a\\](x $",
+  '[a](x "(") $',
+  "[a](<(>) $",
   "```\ncode\n````\n$",
   "``a ` b`` $",
 ])("the address in %j is rewritten", (template) => {
@@ -30,6 +36,8 @@ test.each([
   `an unmatched \` ${LONG}`,
   `  ~~~\n${LONG}\n~~~`,
   `\`\`\`\`\n\`\`\`\n${LONG}`,
+  `text\n~~~\n${LONG}`,
+  `[a](x (y) ${LONG} )`,
   `[never closed](x ${LONG}`,
   `${LONG}?x=1 ${SHORT}. https://other.example${SHORT} //code.example${SHORT}`,
   `https://user@code.example${SHORT}`,
@@ -63,6 +71,10 @@ test("file events and links to one file merge into one artifact", () => {
 
 test.each([
   ["too large", [file({ size: 8_388_609 })]],
+  ["a negative size", [file({ size: -1 })]],
+  ["a blank name", [file({ name: " " })]],
+  ["no path of a file", [file({ url: "/v1/other" })]],
+  ["a query", [file({ url: `${SHORT}?x` })]],
   ["no file id", [file({ ref: "../x" })]],
   ["a path in upper case", [file({ url: "/V1/FILES/file_1" })]],
   ["another file's url", [file({ url: "/v1/files/file_2" })]],
@@ -71,6 +83,14 @@ test.each([
   ["a broken session id", [user("/v3/sessions/%E0/artifacts/file_1")]],
 ])("a reference with %s is refused", (_name, records) => {
   expect(() => prepareForkArtifacts(records, SERVER)).toThrow("cannot be verified");
+});
+
+test("an agent's text is rewritten, also in a wrapped envelope", () => {
+  const records = (text: string) => {
+    const plain = event({ t: "text", text });
+    return [plain, { role: "session", content: { type: "session", data: plain.content } }];
+  };
+  expect(prepareForkArtifacts(records(LONG), SERVER).records).toEqual(records(SHORT));
 });
 
 test("a 33rd file is refused", () => {
