@@ -15,6 +15,8 @@ it.each<[object, object | null]>([
     { provider: "outer", status: { httpStatus: 429, errorZoda: "rate quota" } },
     { severity: "error", kind: "quota_or_rate_limit" },
   ],
+  [{ errorZoda: "Unauthorized" }, expect.objectContaining({ kind: "auth_error" })],
+  [{ errorZoda: "overloaded" }, expect.objectContaining({ kind: "provider_error" })],
   [
     {
       observedAt: "2026-01-01T00:00:00Z",

@@ -14,7 +14,9 @@ import {
 import { normalizeSseNotification } from "./notificationRecords";
 import { buildStoreMessages } from "./storeMessages";
 import {
+  workflowCompletionFromCommandRuntime,
   workflowCompletionText,
+  workflowStartFromCommandRuntime,
   workflowStartFromUserMessage,
   workflowStartText,
 } from "./workflowRail";
@@ -254,6 +256,22 @@ describe("workflow rails", () => {
       workflowRound: 2,
       workflowStart: { detail: "×3" },
     });
+  });
+
+  it.each([
+    [
+      { goalActive: true, goalStatus: "running", loopActive: true, loopCount: 4 },
+      "Goal started · budget ×4",
+      null,
+    ],
+    [{ goalActive: true, goalStatus: "paused", subagentActive: true }, "Subagent started", null],
+    [{ goalStatus: "complete" }, null, "Goal completed"],
+    [{ scheduleActive: true, scheduleStatus: "scheduled" }, "Schedule started", "Schedule saved"],
+  ])("labels the runtime state %j", (state, started, completed) => {
+    const start = workflowStartFromCommandRuntime(state);
+    const completion = workflowCompletionFromCommandRuntime(state);
+    expect(start && workflowStartText(start)).toBe(started);
+    expect(completion && workflowCompletionText(completion)).toBe(completed);
   });
 
   it("reads only the product's own flags of a user message", () => {

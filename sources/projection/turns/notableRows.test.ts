@@ -12,6 +12,9 @@ it.each<[string, unknown, string | undefined]>([
   ["FOO=1 cd app && git push -u origin 'main'", "", "Push main"],
   ["git checkout -b feature", "", "Create branch feature"],
   ["git checkout -- notes.txt", "", undefined],
+  ["git switch main", "", "Switch branch main"],
+  ["git merge --no-ff feature", "", "Merge feature"],
+  ["git branch -D feature", "", "Delete branch feature"],
   ["git worktree add ../wt feature", "", "Create worktree ../wt on feature"],
   [
     'git add . && git commit -m "Fix; it"',
@@ -49,6 +52,10 @@ it.each<[string, object, string]>([
     { sessionId: "s2", decision: "allow_for_session" },
     "Allowed child for the session",
   ],
+  ["child-permission", { sessionId: "s1", decision: "deny" }, "Denied Helper"],
+  ["child-cancel", { reason: "x".repeat(61) }, `Cancelled child ${"x".repeat(59)}…`],
+  ["schedule-cancel", { title: " ", scheduleId: "nightly" }, "Cancelled schedule nightly"],
+  ["task-merge", { workItemId: "A", targetWorkItemId: "B" }, "Merged task A into B"],
   ["task-create", { items: [1, 2] }, "Created 2 tasks"],
   ["secret", { name: " ", key: "DB", value: "hunter2" }, "Used secret DB name only"],
 ])("titles the work tool %s", (kind, input, title) => {

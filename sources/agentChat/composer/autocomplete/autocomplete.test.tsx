@@ -85,6 +85,34 @@ test("a response to an earlier query is dropped, and the highlight is clamped", 
   expect([result.current[0].length, result.current[1]]).toEqual([2, 1]);
 });
 
+test("the highlight can follow its entry and stop at the ends of the list", async () => {
+  const source: SuggestionSource = async (letters) => [...letters].map(entry);
+  const { result, rerender } = renderHook(
+    (query) => useActiveSuggestions(query, source, { clampSelection: false, wrapAround: false }),
+    { initialProps: "ab" },
+  );
+  await act(async () => {});
+  const moveDown = () => act(() => result.current[3]());
+  moveDown();
+  moveDown();
+  expect(result.current[1]).toBe(1);
+  await act(async () => rerender("xyb"));
+  expect(result.current[1]).toBe(2);
+});
+
+test("grouped suggestions show their heading and the key legend", async () => {
+  const heading = { title: "Commands", count: 2 };
+  renderComposer({
+    autocompleteSuggestions: async () => [{ ...entry("/loop"), heading }, entry("/review")],
+  });
+  await typeMessage("/");
+  screen.getByText("Commands");
+  screen.getByTestId("agent-input-autocomplete-legend");
+  await pressKey("ArrowDown");
+  await pressKey("Tab");
+  expect(messageInput().value).toBe("/review ");
+});
+
 test.each([
   ["a @b|c d", "a X| d"],
   ["a @b|\nd", "a X |\nd"],

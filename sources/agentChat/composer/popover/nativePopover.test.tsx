@@ -1,11 +1,12 @@
-import { act, fireEvent, render, screen } from "@testing-library/react";
-import { type ReactNode, useState } from "react";
+import { act, fireEvent, render, renderHook, screen } from "@testing-library/react";
+import { createRef, type ReactNode, useState } from "react";
 import { Text, View } from "react-native";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, assert, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { useAgentUiTheme } from "../../runtime/agentUiTheme";
 import { always, measureViews, press } from "../testing/composerScreen";
 import { NativePopoverHost } from "./nativePopoverHost";
 import { NativePopoverPortal, type NativePopoverPortalProps } from "./nativePopoverPortal";
-import type { PopoverRenderArgs } from "./popoverBridge";
+import { NativePopoverBridge, type PopoverRenderArgs } from "./popoverBridge";
 
 let events: string[] = [];
 let rendered: PopoverRenderArgs | undefined;
@@ -108,4 +109,38 @@ test("a moved trigger shows only a Close control until it has been measured agai
   act(() => void vi.advanceTimersByTime(64));
   screen.getByText("first");
   expect([before?.isCurrent(), rendered?.isCurrent()]).toEqual([false, true]);
+});
+
+test("a viewport that changes its size is measured again; a confirmed size changes nothing", async () => {
+  vi.useFakeTimers();
+  let height = 800;
+  const measure = vi.spyOn(Element.prototype, "getBoundingClientRect");
+  measure.mockImplementation(() => DOMRect.fromRect({ width: 400, height }));
+  onTestFinished(() => measure.mockRestore());
+  const viewport = createRef<View>();
+  render(<View ref={viewport} />);
+  assert(viewport.current);
+  const bridge = new NativePopoverBridge(viewport, always);
+  bridge.activate();
+  bridge.present({
+    activation: 1,
+    lease: { live: true },
+    trigger: viewport.current,
+    sourceIsCurrent: always,
+    onDismiss() {},
+    onRestoreFocus() {},
+    content: { theme: renderHook(useAgentUiTheme).result.current, render: () => null },
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  const measuredHeight = () => bridge.presentation.getSnapshot()?.geometry?.viewport.height;
+  const layOut = () => bridge.viewportLaidOut({ x: 0, y: 0, width: 400, height });
+  layOut();
+  expect(measuredHeight()).toBe(800);
+
+  height = 500;
+  layOut();
+  expect(measuredHeight()).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(64);
+  layOut();
+  expect(measuredHeight()).toBe(500);
 });
