@@ -93,6 +93,13 @@ test("unfinished work of every source is put in its bucket", () => {
   ]);
   expect(liveQueueSummary(rows, false)).toBe("Needs you · 3 waiting");
   expect(liveQueueSummary(rows, true)).toBe("Needs you · count unknown · asks");
+  const summaryOf = (...buckets: string[]) =>
+    liveQueueSummary(
+      rows.filter(({ bucket }) => buckets.includes(bucket)),
+      false,
+    );
+  expect(summaryOf("Next", "Other")).toMatch(/^Queue · \d next$/);
+  expect(summaryOf()).toBe("Idle · 0 planned");
   rows[1]?.onPress();
   expect(openSession.mock.calls).toEqual([["idle"]]);
 });

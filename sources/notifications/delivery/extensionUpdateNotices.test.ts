@@ -3,8 +3,11 @@ import { openFreshAccount } from "../testing/freshNotifications";
 import {
   claimExtensionUpdateNotice,
   dismissExtensionUpdateNotice,
+  EXTENSION_UPDATE_NOTICE_KEY,
+  EXTENSION_UPDATE_NOTIFICATION_CATEGORY,
   parseNoticeState,
 } from "./extensionUpdateNotices";
+import { markNotificationRead, recordNotification } from "./inAppNotifications";
 import { type KvItem, kvGet, kvGetOptional, kvSet } from "./keyValueClient";
 
 function memoryPersistence(value?: string) {
@@ -47,6 +50,50 @@ test.each([
   expect(await claimExtensionUpdateNotice("ext", "2.0", store)).toBe(true);
   expect(await claimExtensionUpdateNotice("ext", "2.0", store)).toBe(false);
   expect(store.item?.version).toBe(0);
+});
+
+/** A key-value server that holds one item. */
+function keyValueServer() {
+  let item: KvItem | null = null;
+  return {
+    notices: () => parseNoticeState(item?.value).notices,
+    answer(_path: string, { body }: RequestInit): Response {
+      if (!body) return item ? Response.json(item) : new Response(null, { status: 404 });
+      const [{ key, value, version }] = JSON.parse(String(body)).mutations;
+      expect([key, version]).toEqual([EXTENSION_UPDATE_NOTICE_KEY, item?.version ?? -1]);
+      item = { key, value, version: version + 1 };
+      return Response.json({ success: true, results: [item] });
+    },
+  };
+}
+
+test("a claim is stored in the account, and reading its notification dismisses it there", async () => {
+  const { answer, notices } = keyValueServer();
+  await openFreshAccount({ answer });
+  expect(await claimExtensionUpdateNotice("ext", "2.0")).toBe(true);
+  expect(await claimExtensionUpdateNotice("ext", "2.0")).toBe(false);
+  recordNotification({
+    id: "update",
+    title: "An update is available",
+    kind: "info",
+    category: EXTENSION_UPDATE_NOTIFICATION_CATEGORY,
+    data: { extensionId: "ext", latestVersion: "2.0" },
+  });
+  markNotificationRead("update");
+  await vi.waitFor(() => expect(notices().ext?.dismissedAt).toBeGreaterThan(0));
+});
+
+test("a claim that spans an account switch leaves nothing in the next account", async () => {
+  const next = keyValueServer();
+  await openFreshAccount({
+    async answer() {
+      await openFreshAccount({ answer: next.answer });
+      return new Response(null, { status: 404 });
+    },
+  });
+  await claimExtensionUpdateNotice("ext", "2.0");
+  expect(next.notices()).toEqual({});
+  expect(await claimExtensionUpdateNotice("ext", "2.0")).toBe(true);
 });
 
 test("a conflict that shows our own value is a success only on a retry", async () => {

@@ -107,6 +107,15 @@ test("a row names its session as soon as the store has it", async () => {
   button("Open Finished · Fix login");
 });
 
+test("a row names its project once the server has returned it", async () => {
+  const counts = { notesCount: 0, filesCount: 0, sessionsCount: 0, tasksCount: 0 };
+  const project = { id: "p1", title: "Checkout", createdAt: 1, updatedAt: 1, ...counts };
+  setTestHost({ answer: (path) => Response.json(path === "/v1/projects/p1" ? project : null) });
+  await load([notice("Budget reached", { resourceKind: "project", resourceId: "p1" })]);
+  render(<NotificationPanel />);
+  await screen.findByRole("button", { name: "Open Budget reached · Checkout" });
+});
+
 test("a row's failure is shown, and forgotten with its session", async () => {
   await load([approval("a")]);
   render(<NotificationPanel />);
@@ -158,6 +167,23 @@ test("chips filter server and local entries, and a local entry works without a s
   expect(button(APPROVE).getAttribute("aria-disabled")).toBe("true");
 });
 
+test("a failed refresh keeps the saved items and explains why they cannot be answered", async () => {
+  const list = vi.fn(async () => [approval("a")]);
+  const respond = vi.fn();
+  await load([], { list, respond });
+  render(<NotificationPanel />);
+  list.mockRejectedValueOnce(new Error("Server error."));
+  await act(() => expect(refreshActionableNotifications()).rejects.toThrow("Server error."));
+  screen.getByText("Notifications could not be refreshed. Saved items are shown.");
+  await press(APPROVE);
+  expect(respond).not.toHaveBeenCalled();
+
+  list.mockRejectedValueOnce({ status: 403 });
+  await act(() => expect(refreshActionableNotifications()).rejects.toEqual({ status: 403 }));
+  screen.getByText("Access to account notifications was denied.");
+  expect(screen.queryByRole("button", { name: APPROVE })).toBeNull();
+});
+
 test.each<[NotificationSelection, string]>([
   [{ attention: "needs-you" }, "ask"],
   [{ attention: "important" }, "ask run"],
@@ -182,6 +208,7 @@ test.each<[NotificationSelection, string]>([
 
 test.each([
   ["project", null, "/projects/p1/overview"],
+  ["workspace", null, "/workspaces/p1/overview"],
   ["session", "zanvo:/focus", null],
   ["workflow-run", "zanvo:/focus", "/flow/runs"],
   ["constructor", null, null],
