@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { registerAppDeepLinkNavigator } from "@zanvo/zoda/zoda/deepLinks";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { BackupRestorePanel, type BackupRestorePanelProps } from "./backupRestorePanel";
 import {
   type BackupSource,
@@ -116,6 +117,19 @@ test("a cloud backup needs a lower-case repository id", async () => {
   expect(client.list).toHaveBeenCalledExactlyOnceWith("/backups", "key", {
     cloud: { ...initialCloud, repository: "a".repeat(32) },
   });
+});
+
+test("an expired storage account links to its own sign-in", async () => {
+  const navigate = vi.fn();
+  onTestFinished(registerAppDeepLinkNavigator(navigate));
+  showPanel({
+    initialCloud: { provider: "dropbox", connectionId: "c1", repository: "" },
+    cloudConnections: [
+      { id: "c1", provider: "dropbox", kind: "oauth2", health: { status: "error" } },
+    ],
+  });
+  await act(async () => fireEvent.click(screen.getByRole("link", { name: "Sign in again" })));
+  expect(navigate).toHaveBeenCalledWith("/manager/connected-services?connection=c1");
 });
 
 test("an S3 target is trimmed except for its secret", () => {

@@ -29,6 +29,8 @@ test.each([
     `${A}/minItems`,
   ],
   [property({ minimum: 2, maximum: 1 }), "invalid_schema", `${A}/maximum`],
+  [property({ enum: "a" }), "invalid_schema", `${A}/enum`],
+  [property({ type: "string", format: "date" }), "invalid_schema", `${A}/format`],
   [property({ pattern: "(" }), "invalid_schema", `${A}/pattern`],
   [property({ type: "string", maxLength: 2, default: "abc" }), "invalid_schema", `${A}/default`],
   [nested(17, property), "schema_too_deep", A.repeat(17)],
@@ -72,6 +74,7 @@ test.each([
   [{ type: "string", format: "uri" }, "HTTPS://a", "invalid_format", ""],
   [{ type: "string", format: "email" }, "a.b@c", "invalid_format", ""],
   [{ type: "string", maxLength: 1 }, "😀", "invalid_format", ""],
+  [{ type: "boolean" }, "true", "invalid_type", ""],
   [{ type: "integer" }, 1.5, "invalid_type", ""],
   [
     { type: "array", maxItems: 2, items: { type: "number", minimum: 0 } },

@@ -116,6 +116,19 @@ test("a provider binds only to an account's configuration", () => {
   });
 });
 
+test.each([
+  [undefined, "missing_contribution"],
+  [{ configuration: "other" }, "dangling_configuration"],
+  [{ configuration: "c", scope: "unknown", context: "session" }, "incompatible_scope"],
+  [{ configuration: "c", scope: "project", context: "session" }, undefined],
+  [{ configuration: "c" }, undefined],
+])("binding %j to a project's configuration fails with %s", (contribution, zoda) => {
+  const declaration = { id: "c", scope: "project", schema: "s" };
+  expect(evaluateConfigurationBinding({ declaration, contribution })).toMatchObject(
+    zoda ? { zoda } : { ok: true },
+  );
+});
+
 test("semantic diagnostics cannot leak a secret or ask for more", () => {
   const diagnostics = [
     { zoda: "Grant-Permission" },

@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
 import { splitAtFirst } from "./appRoutes/routeSegments";
-import { managerCategoryOf, managerDestinationOfPath, managerPathOf } from "./managerRoutes";
+import {
+  managerCategoryOf,
+  managerDestinationOfAppPath,
+  managerDestinationOfPath,
+  managerPathOf,
+} from "./managerRoutes";
 
 test.each([
   ["system", "overview", "/manager/overview"],
@@ -24,6 +29,15 @@ test.each([
   ["/manager", "", "overview"],
 ])("%s with %s opens the view %s", (path, search, view) => {
   expect(managerDestinationOfPath(path, search)).toEqual({ section: "system", view });
+});
+
+test.each([
+  ["/home/devices/", "/manager/devices"],
+  ["/machines", "/manager/machines"],
+  ["/machines/m1", null],
+])("the app path %s leads to %s", (path, link) => {
+  const destination = managerDestinationOfAppPath(path);
+  expect(destination && managerPathOf(destination)).toBe(link);
 });
 
 test("an unknown view falls back to the first page of its section", () => {

@@ -53,6 +53,14 @@ describe("dispatching", () => {
     expect(await hostWith(adapters, twoTransports).availability(request)).toMatchObject(expected);
   });
 
+  test.each<[Parameters<typeof authMethod>[0], string]>([
+    [{ supportedEnvironments: ["ios"] }, "environment-unsupported"],
+    [{ requiredCapabilities: ["provider.credentials.write"] }, "capability-missing"],
+  ])("a method with %j is unavailable whatever its adapter", async (changes, reasonZoda) => {
+    const host = hostWith([adapter()], authMethod(changes));
+    expect(await host.availability(request)).toMatchObject({ available: false, reasonZoda });
+  });
+
   test("two adapters for one protocol and transport are refused", () => {
     expect(() => hostWith([adapter(), adapter()])).toThrow(
       "registration for api-key/credential-form.",
@@ -180,6 +188,14 @@ describe("a server-managed sign-in", () => {
       { action: "complete", continuationId: "c1" },
       { action: "begin", targetIntegrationAccountId: "i1" },
     ]);
+  });
+
+  test("a continuation that the user abandons is cancelled on the server", async () => {
+    const continuation = { id: "c1", kind: "k", label: "Team", choices: [{ id: "a", label: "A" }] };
+    const { host, requests } = managed({ kind: "continuation", continuation }, {});
+    expect(await host.connect(request)).toEqual({ kind: "continuation", continuation });
+    await host.cancel({ ...request, continuationId: "c1" });
+    expect(requests[1]?.body).toEqual({ action: "cancel", continuationId: "c1" });
   });
 
   test.each(["http://acme.example/", "https://user@acme.example/", "javascript:alert(1)"])(

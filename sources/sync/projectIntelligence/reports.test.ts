@@ -57,8 +57,23 @@ describe("the current context", () => {
     expect(context?.selectedWorkItem).toStrictEqual(item);
   });
 
+  test("accepts only rules of its own project", async () => {
+    const rule = {
+      ...filled("ruleId statement decisionId", "x"),
+      revision: 1,
+      scope: SCOPE,
+      authority: "adopted",
+      supportingEvidence: [{ evidenceId: "e", evidenceRevision: 1, relation: "supports" }],
+    };
+    expect(await read({ rules: [rule] })).toEqual({ ...snapshot, rules: [rule] });
+    await expect(
+      read({ rules: [{ ...rule, scope: { ...SCOPE, projectId: "other" } }] }),
+    ).rejects.toThrow("current-context snapshot was not valid");
+  });
+
   test.each([
     { workspaceId: "not asked for" },
+    { acceptanceCriteria: Array(2).fill(filled("criterionId statement verificationStatus", "x")) },
     { title: "x".repeat(8001) },
     { extra: "x".repeat(24_576) },
   ])("drops invalid work item %#", async (changes) => {

@@ -24,6 +24,17 @@ test("a record write carries its revision guard", async () => {
   });
 });
 
+test("a decision is written under its own id, and only to its own project", async () => {
+  const { requests } = scriptResponses({});
+  const write = (projectId: string) =>
+    api.writeProjectIntelligenceDecision(projectId, { decisionId: "d1", scope: SCOPE }, 0, "key");
+  await expect(write("other")).rejects.toThrow("does not match the selected project.");
+  await write("p:1");
+  expect(requests.map(({ path }) => path)).toEqual([
+    "/v1/projects/p:1/intelligence/records/decision/d1",
+  ]);
+});
+
 const foreign = { workItemId: "w2", scope: { ...SCOPE, accountId: "other" } };
 
 test.each<[string, () => Promise<unknown>]>([

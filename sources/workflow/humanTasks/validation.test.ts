@@ -68,6 +68,34 @@ test.each([
     { escalation: { afterMs: 0, roleIds: ["ok", "-"] } },
     ["invalid_escalation /escalation/afterMs", "invalid_authorization /escalation/roleIds/1"],
   ],
+  [
+    { choices: {}, assignment: "me", resultSchema: [], reminders: 1, escalation: true },
+    [
+      "invalid_human_choice /choices",
+      "invalid_assignment /assignment",
+      "invalid_result_schema /resultSchema",
+      "invalid_reminders /reminders",
+      "invalid_escalation /escalation",
+    ],
+  ],
+  [
+    { authorized: { accountId: "a b", userIds: "me", roleIds: ["admin"] }, expiresAt: -1 },
+    [
+      "invalid_authorization /authorized/accountId",
+      "invalid_authorization /authorized/userIds",
+      "invalid_human_task_expiration /expiresAt",
+    ],
+  ],
+  [{ choices: [{ id: "approve", value: true }] }, ["invalid_approval_preset /choices"]],
+  [choiceNode({ id: "b", value: 1.5 }), []],
+  [
+    choiceNode({ id: "b", valueKind: "enum", value: "red", enumValues: ["blue"] }),
+    ["invalid_choice_value /choices/1/value"],
+  ],
+  [
+    choiceNode({ id: "b", label: "sk-a1", value: true }),
+    ["secret_in_human_task /choices/1", "secret_in_human_task /choices/1/label"],
+  ],
   [choiceNode({ id: "b" }), ["invalid_choice_value /choices"]],
   [
     choiceNode({ id: "a", value: null }),

@@ -249,6 +249,20 @@ test("every built path parses back to its route, also after a browser has normal
   }
 });
 
+test.each<[string | undefined, object]>([
+  [routes.machinesRoutePath(), { type: "machines" }],
+  [routes.devicesRoutePath(), { type: "devices" }],
+  [routes.providersRoutePath(), { type: "providers" }],
+  [routes.analyticsRoutePath(), { type: "analytics" }],
+  [routes.homeTabRoutePath("projects"), { type: "projects" }],
+  [routes.flowOverviewRoutePath(), { type: "flow", section: "overview" }],
+  [routes.flowAllInstancesRoutePath(), { type: "flow", section: "instances" }],
+  [routes.flowRecentRunsRoutePath(), { type: "flow", section: "runs" }],
+  [routes.recordingsLibraryPath(), { type: "flow", section: "recordings" }],
+])("the fixed path %s parses to %j", (path = "", route) => {
+  expect(routes.parseCanonicalRoutePath(path)).toEqual(route);
+});
+
 test("paths, queries and file paths each keep their own encoding", () => {
   expect(routes.linesRunsRoutePath("p 1", "a b")).toBe("/lines/projects/p%201/runs?pipeline=a%20b");
   expect(routes.developJourneyDocsPath(null, "j1", "w 1")).toBe(

@@ -49,6 +49,15 @@ test.each<[Fields, string]>([
   expect(requests).toEqual([]);
 });
 
+test.each([
+  [{ error: "session_turn_limits_require_idle_resume" }, "Turn limits were not changed"],
+  [{ error: "machine_offline" }, "machine_offline"],
+  [{}, "HTTP 409"],
+])("the refusal %j is reported as %j", async (body, message) => {
+  setRecordingHost(respondWith(409, body));
+  await expect(resume()).rejects.toThrow(message);
+});
+
 test.each([" ", ".", ".."])("the session id %j never reaches a path", async (sessionId) => {
   const { requests } = setRecordingHost(respondWith(200));
   await expect(resume({ sessionId })).rejects.toThrow();

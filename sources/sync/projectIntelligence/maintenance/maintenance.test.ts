@@ -96,6 +96,14 @@ test("receipts that are read back must belong to what was asked for", async () =
   await expect(readSubmission()).rejects.toThrow("outside the requested message");
 });
 
+test("an operation's receipt must be the one that was requested", async () => {
+  scriptResponses(receipt(), receipt());
+  expect(await fetchProjectIntelligenceMaintenanceOperation("p:1", "op1")).toEqual(receipt());
+  await expect(fetchProjectIntelligenceMaintenanceOperation("p:1", "op2")).rejects.toThrow(
+    "was not valid.",
+  );
+});
+
 describe("resolving a reference", () => {
   const workItem = {
     workItemId: "w1",
