@@ -45,6 +45,14 @@ test("a write that does not read back is not reported as stored", async () => {
   await expect(store.claim(scope, handle)).rejects.toThrow("was not durably stored");
 });
 
+test("a removal that does not take effect is not reported as done", async () => {
+  const stubborn = new Map<string, string>();
+  stubborn.delete = () => true;
+  memorySecureItems.set("zanvo-code-authored-input-handles", stubborn);
+  await store.claim(scope, handle);
+  await expect(store.clear(scope, handle)).rejects.toThrow("removal could not be verified");
+});
+
 test.each([
   ["{", "is malformed"],
   [" ".repeat(2049), "exceeds its size limit"],
@@ -65,6 +73,10 @@ test.each([
 });
 
 test.each([
+  [{ extra: 1 }, "handle contains unsupported fields"],
+  [{ identity: { ...identity, extra: 1 } }, "unsupported schema"],
+  [{ identity: { ...identity, serverUrl: "https://other.example" } }, "does not match"],
+  [{ surface: "task-editor" }, "does not match"],
   [{ schemaVersion: 3 }, "unsupported schema"],
   [{ workItemId: "x".repeat(129) }, "workItemId is invalid"],
   [{ identity: { ...identity, serverUrl: "€".repeat(1000) } }, "exceeds its size limit"],

@@ -6,9 +6,10 @@ import {
   useQaLocalComposerText,
   useQaLocalUpdateGuard,
 } from "./composerText";
-import { type DraftScope, draftScopeName } from "./draftStorage";
+import { DRAFT_SAVE_FAILURE, type DraftScope, draftScopeName } from "./draftStorage";
 import { defaultDraftKeeperEnvironment } from "./sharedDraftKeeper";
-import { openComposer } from "./testing/draftWindows";
+import { createStorage, openComposer } from "./testing/draftWindows";
+import { forgetUnconfirmedSend, keepUnconfirmedSend, readUnconfirmedSend } from "./unconfirmedSend";
 import { forgetAccountDrafts } from "./windowDraftMemory";
 
 const scopeOf = (accountId: string, target: string): DraftScope => ({
@@ -25,6 +26,7 @@ function mount(initial: DraftScope | null) {
   return {
     read: () => result.current[0].read(),
     type: (text: string) => act(() => result.current[1](text)),
+    setter: () => result.current[1],
     moveTo: rerender,
     unmount,
   };
@@ -48,6 +50,61 @@ test.each([
   expect(composer.read()).toBe("unsent");
   composer.moveTo(scopeOf(accountId, `after ${name}`));
   expect(composer.read()).toBe(expected);
+});
+
+test("text kept without a scope moves neither to another server nor over a stored text", () => {
+  mount(scopeOf("ada", "stored text")).type("stored");
+  const composer = mount(null);
+  composer.type("early");
+  composer.moveTo(scopeOf("ada", "stored text"));
+  expect(composer.read()).toBe("stored");
+  composer.moveTo(null);
+  composer.moveTo({ ...scopeOf("ada", "elsewhere"), serverUrl: "https://other.example" });
+  expect(composer.read()).toBe("");
+});
+
+test("text does not follow the composer straight from one target to the next", () => {
+  const composer = mount(scopeOf("ada", "one"));
+  composer.type("for one");
+  const lateSetter = composer.setter();
+  composer.moveTo(scopeOf("ada", "two"));
+  act(() => lateSetter("late"));
+  expect(composer.read()).toBe("");
+  composer.moveTo(scopeOf("ada", "one"));
+  expect(composer.read()).toBe("for one");
+});
+
+test("an emptied text does not come back", () => {
+  const composer = mount(scopeOf("ada", "emptied"));
+  for (const text of ["sent", ""]) composer.type(text);
+  composer.unmount();
+  expect(mount(scopeOf("ada", "emptied")).read()).toBe("");
+});
+
+test("a checkpoint fails while a shared draft cannot be saved", () => {
+  const storage = createStorage();
+  storage.setItem = () => {
+    throw new Error("Quota exceeded");
+  };
+  const composer = openComposer({ storage });
+  composer.type("text");
+  expect(checkpointQaLocalDrafts).toThrow(DRAFT_SAVE_FAILURE);
+  composer.close();
+  checkpointQaLocalDrafts();
+});
+
+test("an unconfirmed send is kept per draft, and not for a removed account", () => {
+  const nameOf = (accountId: string) => draftScopeName(scopeOf(accountId, "send"));
+  const send = { text: "hello", localId: "l" };
+  const otherKey = `other:${nameOf("mallory")}`;
+  localStorage.setItem(otherKey, "not a draft");
+  for (const accountId of ["mallory", "bob"]) keepUnconfirmedSend(nameOf(accountId), send);
+  forgetAccountDrafts("mallory");
+  keepUnconfirmedSend(nameOf("mallory"), send);
+  expect(["mallory", "bob"].map(nameOf).map(readUnconfirmedSend)).toEqual([null, send]);
+  expect(localStorage.getItem(otherKey)).toBe("not a draft");
+  forgetUnconfirmedSend(nameOf("bob"));
+  expect(readUnconfirmedSend(nameOf("bob"))).toBeNull();
 });
 
 test("a guard vetoes an update only while it is enabled and mounted", () => {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { DRAFT_SAVE_FAILURE } from "./draftStorage";
 import { QaLocalDraftStore, qaLocalDraftScopeKey } from "./qaLocalDraftStore";
 import { createStorage } from "./testing/draftWindows";
@@ -86,4 +86,26 @@ test("the window store shows a remembered text unless a starting text replaces i
   }
   visitWith("", "typed");
   expect([visitWith(""), visitWith("given"), visitWith("")]).toEqual(["typed", "given", "given"]);
+});
+
+test("a write that does not read back fails the checkpoint until it can be repeated", () => {
+  const { storage, store, visit } = openWindow();
+  store.write(visit, "old");
+  const forgetful = vi.spyOn(storage, "setItem").mockImplementation(() => undefined);
+  store.write(visit, "new");
+  expect(() => store.checkpoint()).toThrow(DRAFT_SAVE_FAILURE);
+  forgetful.mockRestore();
+  store.checkpoint();
+  expect(openWindow(storage).visit.text).toBe("new");
+});
+
+test("a checkpoint finds another window's write, and the visit stays blocked", () => {
+  const { storage, store, visit } = openWindow();
+  store.write(visit, "mine");
+  const mine = storage.getItem(KEY) ?? "";
+  storage.removeItem(KEY);
+  expect(() => store.checkpoint()).toThrow("changed in another view");
+  storage.setItem(KEY, mine);
+  store.write(visit, "more");
+  expect(storage.getItem(KEY)).toBe(mine);
 });

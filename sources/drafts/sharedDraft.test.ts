@@ -68,12 +68,27 @@ test("a very large paste does not overflow the stack", () => {
 
 test("malformed and oversized entries are dropped from a change", () => {
   const run = { after: null, id: [1, "a"], text: "ok" };
+  const file = { key: "k", version: [1, "a"], item: {} };
+  const removedFile = { ...file, item: null };
+  const badRuns = [
+    { id: 1 },
+    { id: [1, 2] },
+    { id: [2 ** 53, "a"] },
+    { after: "a" },
+    { text: 5 },
+    { blank: 1 },
+    { text: "", blank: -1 },
+    { text: "", blank: 1e12 },
+  ];
+  const badFiles = [{ key: 1 }, { version: [0, "a"] }, { item: "text" }];
+  // The budget is for the whole change, so the second of two large spans is dropped.
+  const large = [9, "a", 2 ** 21 - 1];
   const change = readDraftChange({
-    runs: [null, { ...run, id: 1 }, { ...run, text: 5 }, { ...run, text: "", blank: 1e12 }, run],
-    gone: [[1, "a", 1e12], [1.5, "a", 1], "x", [9, "a", 1]],
-    files: [{ key: "k", version: [0, "a"], item: {} }, 7],
+    runs: [null, ...badRuns.map((fields) => ({ ...run, ...fields })), run],
+    gone: [[1, "a", 1e12], [1.5, "a", 1], [1, "a", "1"], null, large, large],
+    files: [null, ...badFiles.map((fields) => ({ ...file, ...fields })), file, removedFile],
   });
-  expect(change).toEqual({ runs: [run], gone: [[9, "a", 1]], files: [] });
+  expect(change).toEqual({ runs: [run], gone: [large], files: [file, removedFile] });
   expect(readDraftChange({ runs: [], gone: [] })).toBeNull();
 });
 

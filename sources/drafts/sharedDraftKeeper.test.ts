@@ -117,7 +117,7 @@ test("a corrupt stored draft costs only its bad runs, and merges with an intact 
   expect(
     damaged
       .text()
-      .match(/one|two|three!/g)
+      .match(/one|two|three!?/g)
       ?.sort(),
   ).toEqual(["one", "three!", "two"]);
 });
@@ -159,13 +159,17 @@ test("a new window's memory catches up, and forgetting an account reaches every 
   older.forget("ada");
   deliverAll();
   newer.setItem(DRAFT_NAME, "refused");
+  openComposer({ memory: newer }).type("refused");
   expect([newer.recall(DRAFT_NAME), newer.getItem(DRAFT_NAME)]).toEqual([null, null]);
+  expect(older.recall(DRAFT_NAME)).toBeNull();
   expect(newer.getItem(longerId)).toBe("kept");
 
   older.allow("ada");
   deliverAll();
-  newer.setItem(DRAFT_NAME, "welcome");
-  expect(newer.getItem(DRAFT_NAME)).toBe("welcome");
+  for (const memory of [older, newer]) {
+    memory.setItem(DRAFT_NAME, "welcome");
+    expect(memory.getItem(DRAFT_NAME)).toBe("welcome");
+  }
 });
 
 test("two windows that open one corrupt draft show its text once", () => {
@@ -186,4 +190,43 @@ test("a clock that was set back does not hold up the next save", () => {
   composer.type("ab");
   vi.advanceTimersByTime(500);
   expect(openComposer({ storage }).text()).toBe("ab");
+});
+
+test("another window's memory gives a new composer the draft, whatever else the channel carries", () => {
+  const { open, deliverAll } = createNetwork();
+  const memory = new WindowDraftMemory();
+  openComposer({ memory }).type("kept");
+  memory.listen(open);
+  const composer = openComposer({ channel: open });
+  const corrupt = JSON.parse('{"runs":[{"id":5}],"gone":[[1,"a",1e15]],"files":[]}');
+  open().postMessage({ type: "edit", name: DRAFT_NAME, change: corrupt });
+  deliverAll();
+  composer.type(`${composer.text()}!`);
+  deliverAll();
+  expect(openComposer({ memory }).text()).toBe("kept!");
+});
+
+test("typing that a view has not reported yet survives another window's change", () => {
+  const { open, deliverAll } = createNetwork();
+  const [viewed, other] = [openComposer({ channel: open }, "a"), openComposer({ channel: open })];
+  deliverAll();
+  viewed.keeper.attach({ writes: () => false, receive: vi.fn() });
+  viewed.type("ab");
+  other.type("_a");
+  deliverAll();
+  expect([viewed.text(), other.text()]).toEqual(["_ab", "_ab"]);
+});
+
+test("a closed composer neither follows nor overwrites the draft", () => {
+  const { open: channel, deliverAll } = createNetwork();
+  const storage = createStorage();
+  const closed = openComposer({ storage, channel }, "old");
+  const other = openComposer({ storage, channel });
+  other.type("new");
+  other.close();
+  closed.close();
+  deliverAll();
+  closed.type("stale");
+  vi.runAllTimers();
+  expect(openComposer({ storage }).text()).toBe("new");
 });
