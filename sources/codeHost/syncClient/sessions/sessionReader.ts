@@ -83,7 +83,7 @@ export class SessionReader {
 
   private async openKey({ id, dataEncryptionKey }: SessionWire): Promise<void> {
     const { encryption } = this;
-    if (encryption.getSessionEncryption(id)) return;
+    if (encryption.getSessionEncryption(id) || this.wasDeleted(id)) return;
     const dataKey = dataEncryptionKey
       ? await encryption.decryptEncryptionKey(dataEncryptionKey).catch(() => null)
       : null;
