@@ -49,6 +49,7 @@ describe("merging", () => {
     { id: "s", metadata: { older: true }, metadataVersion: 1 },
     { id: "s", updatedAt: null, lastMessagePreview: null },
     { id: "s", thinking: undefined },
+    { id: "s", agentState: { older: true }, agentStateVersion: -1 },
   ])("the row %j publishes nothing", (row) => {
     state().applySessions([held]);
     const before = state();
@@ -142,6 +143,43 @@ describe("resource loads", () => {
     expect(state().sessions.get("s")?.draft).toBe(keeps ? "mine" : undefined);
   });
 
+  test("another owner of the same epoch cannot write sessions", () => {
+    publishSessions([]);
+    expect(state().applyScopedSessions([{ id: "s" }], { ...OWNER, accountId: "b" })).toBe(false);
+    expect(state().sessions.size).toBe(0);
+  });
+
+  test("after a clear, neither an old owner's load nor an old account snapshot publishes", () => {
+    state().clearAccountData();
+    expect(publishSessions([{ id: "s" }])).toBe(false);
+    const account = { machines: [], workspaces: [], sessions: [{ id: "s" }] };
+    expect(state().applyAccountSnapshot({ ...account, epoch: 0 })).toBe(false);
+    expect(state().sessions.size).toBe(0);
+    expect(state().applyAccountSnapshot({ ...account, epoch: 1 })).toBe(true);
+    expect(state().isDataReady).toBe(true);
+  });
+
+  test.each([{ serverUrl: "" }, { hostScopeId: "" }, { accountId: "" }])(
+    "two lists whose owner has %j do not count as the same owner's",
+    (fields) => {
+      publishSessions([{ id: "s", draft: "mine" }], { ...OWNER, ...fields });
+      publishSessions([{ id: "s" }], { ...OWNER, ...fields });
+      expect(state().sessions.get("s")?.draft).toBeUndefined();
+    },
+  );
+
+  test.each<[string, boolean, () => unknown]>([
+    ["a list without it", false, () => publishSessions([])],
+    ["a replacing write without it", false, () => state().applySessions([], true)],
+    ["a merging write without it", true, () => state().applySessions([])],
+    ["unarchiving", true, () => state().setSessionArchived("s", false)],
+  ])("after %s, a session and its transcript are kept: %s", (_name, keeps, write) => {
+    publishSessions([{ id: "s" }]);
+    state().appendSessionMessage("s", message(1));
+    write();
+    expect([state().sessions.has("s"), state().sessionMessages.has("s")]).toEqual([keeps, keeps]);
+  });
+
   test("one stale request refuses a whole account snapshot", () => {
     const { beginResourceLoad } = state();
     const requests = {
@@ -192,6 +230,42 @@ describe("transcripts", () => {
       message(5, { localId: "l", text: "hi" }),
       message(2),
     ]);
+  });
+
+  test("only messages that await their row outlive a list, and each only once", () => {
+    const pending = message(0, { pendingSend: true });
+    state().applySessionMessages("s", [message(9), pending]);
+    state().applySessionMessages("s", [message(1)]);
+    expect(messageIds()).toEqual(["m1", "m0"]);
+    state().applySessionMessages("s", [message(1), pending]);
+    expect(messageIds()).toEqual(["m1", "m0"]);
+  });
+
+  test("an upsert without a local id replaces nothing", () => {
+    for (const seq of [1, 2]) state().upsertSessionMessageByLocalId("s", message(seq));
+    expect(messageIds()).toEqual(["m1", "m2"]);
+  });
+
+  test("dismissing one plan review leaves another pending, and a later approval stands", () => {
+    const review = (seq: number, status: string) =>
+      message(seq, {
+        kind: "tool-call",
+        tool: {
+          id: `m${seq}`,
+          name: "zoda_plan_review",
+          state: "completed",
+          permission: { id: `m${seq}`, status },
+        },
+      });
+    const statuses = () =>
+      state()
+        .sessionMessages.get("s")
+        ?.messages.map(({ tool }) => tool?.permission?.status);
+    state().applySessionMessages("s", [review(1, "pending"), review(2, "pending")]);
+    dismissPersistedZodaPlanReview(state(), "s", "m1");
+    expect(statuses()).toEqual(["canceled", "pending"]);
+    state().applySessionMessages("s", [review(1, "approved"), review(2, "pending")]);
+    expect(statuses()).toEqual(["approved", "pending"]);
   });
 
   test("a failed reload leaves a transcript loaded", () => {
@@ -251,14 +325,17 @@ describe("streaming text", () => {
     expect(shown()).toBe("abc");
   });
 
-  test("a new turn is published at once and discards the waiting entry", () => {
-    stream("a");
-    stream("ab");
-    stream("new", { turn: "u" });
-    expect(shown()).toBe("new");
-    vi.runAllTimers();
-    expect(shown()).toBe("new");
-  });
+  test.each([{ turn: "u" }, { thinking: true }, { model: "m" }, { providerId: "p" }])(
+    "%j is published at once and discards the waiting entry",
+    (fields) => {
+      stream("a");
+      stream("ab");
+      stream("new", fields);
+      expect(shown()).toBe("new");
+      vi.runAllTimers();
+      expect(shown()).toBe("new");
+    },
+  );
 
   test("a clock that was set back does not freeze the text", () => {
     stream("a");
@@ -281,6 +358,7 @@ describe("streaming text", () => {
     drop(state());
     vi.runAllTimers();
     expect(shown()).toBeUndefined();
+    expect(state().newestStreamingText("s")).toBeNull();
   });
 });
 

@@ -5,11 +5,14 @@ import {
   event,
   gateAnswer,
   gateStart,
+  messagesOf,
   toolEnd,
   toolStart,
   transcript,
   userText,
 } from "../testing/transcriptRows";
+import { buildInvocations } from "../turns/invocations";
+import { makeForkHistoryInert } from "./forkInertHistory";
 import { prepareForkMetadata } from "./forkMetadata";
 import { validateForkHistory } from "./forkValidation";
 
@@ -83,6 +86,12 @@ describe("validateForkHistory", () => {
     ["incomplete tool action", [start, agentText("a"), end]],
     ["incomplete tool action", [gate, userText("a")]],
     ["conflicting tool results", [start, end, toolEnd("c", "other")]],
+    [
+      "conflicting tool results",
+      [gate, gateAnswer("g", { result: "approved" }), gateAnswer("g", { result: "denied" })],
+    ],
+    ["incomplete tool action", [{ role: "user", content: { type: "image", text: "a" } }]],
+    ["incomplete tool sequence", [toolEnd("c", null)]],
     ["unsupported tool sequence", [start, start]],
     ["incomplete tool sequence", [end]],
     ["could not be verified", [event({ t: "file", ref: "other" })]],
@@ -94,13 +103,14 @@ describe("validateForkHistory", () => {
 
   it("accepts a question's second end only as the exact repeat that a restart writes", () => {
     const choices = ["a", "b"].map((id) => ({ id, label: id, description: id }));
-    const ask = toolStart("q", "znv_ask", {
+    const args = {
       header: "H",
       question: "Q",
       choices,
       recommended_choice_id: "a",
       allow_custom_input: false,
-    });
+    };
+    const ask = toolStart("q", "znv_ask", args);
     const answer = { requestId: "q", state: "answered", choiceId: "b", text: null };
     const continuationTurnId = `structured-input-${createHash("sha256").update("q").digest("hex").slice(0, 32)}`;
     const resumed = JSON.stringify({ ...answer, resumedAfterRestart: true, continuationTurnId });
@@ -110,10 +120,43 @@ describe("validateForkHistory", () => {
     expect(journal(resumed)).not.toThrow();
     for (const forged of [
       resumed.replace('"b"', '"a"'),
+      resumed.replace("true", "false"),
       resumed.replace("structured-input-", "structured-input-0"),
       resumed.replace('"choiceId"', '"choiceId":"a","choiceId"'),
     ]) {
       expect(journal(forged)).toThrow("conflicting tool results");
     }
+
+    const first = toolEnd("q", JSON.stringify(answer));
+    const second = toolEnd("q", resumed);
+    const bothWith = (text: string, replacement: string) =>
+      [JSON.stringify(answer), resumed].map((result) =>
+        toolEnd("q", result.replace(text, replacement)),
+      );
+    for (const records of [
+      [toolStart("q", "znv_bash", args), first, second],
+      [toolStart("q", "znv_ask", { ...args, recommended_choice_id: "z" }), first, second],
+      [ask, first, toolEnd("q", resumed, { isError: true })],
+      [ask, first, event({ t: "tool-call-end", call: "q", result: resumed }, { turn: "t2" })],
+      [ask, ...bothWith('"b"', '"z"')],
+      [ask, ...bothWith("answered", "cancelled")],
+    ]) {
+      expect(() => validate(records)).toThrow("conflicting tool results");
+    }
   });
+});
+
+it("copied history keeps the outcomes and answers that were recorded", () => {
+  const messages = messagesOf(
+    toolStart("c", "znv_bash"),
+    gateStart("g", "znv_bash"),
+    gateAnswer("g", { result: "denied" }),
+    toolEnd("c", "ok"),
+  );
+  const inert = makeForkHistoryInert(messages);
+  expect(inert.some(({ tool }) => tool?.outcomeUnrecorded)).toBe(false);
+  expect(buildInvocations(inert)).toMatchObject([
+    { tool: { result: "ok" } },
+    { text: "Denied Bash" },
+  ]);
 });

@@ -4,6 +4,7 @@ import {
   advance,
   agentEvent,
   agentText,
+  PAGE,
   SESSION,
   startTestSyncClient,
   userText,
@@ -66,6 +67,7 @@ test.each([
   [{ messageSeq: 4097 }, undefined, "too large to fork"],
   [{ messageSeq: 4 }, undefined, "history could not be read"],
   [{}, null, "cannot be decrypted"],
+  [{}, agentEvent({ t: "unheard-of" }), "cannot be forked yet"],
   [{}, agentEvent({ t: "file", ref: "file_1", name: "a", size: 1 }), "need a code workspace"],
 ])("refused before any write, case %#", async (options, answer, message) => {
   const { client, server } = await conversation(answer);
@@ -100,4 +102,48 @@ test("an account change during the request fails the fork and writes nothing", a
   release();
   await expect(fork).rejects.toThrow("The active account changed. Reopen the conversation");
   expect(sessionIds()).toEqual([]);
+});
+
+test.each([
+  { sessionId: "fork" },
+  { created: "yes" },
+  { sourceSessionId: "sess_2" },
+  { sourceMessageId: "msg_1" },
+])("a response with %j confirms no fork", async (fields) => {
+  const { client, server } = await conversation();
+  server.next(FORK, () => ({ ...RESULT, ...fields }));
+  await expect(client.forkConversation(SESSION, ACTION)).rejects.toThrow("could not be verified");
+});
+
+test.each([
+  ["a gap", { seq: 3 }],
+  ["a row in clear", { content: { t: "plain", c: "text" } }],
+])("a history with %s is not forked", async (_name, fields) => {
+  const { client, server } = await conversation();
+  const [first, second] = server.session(SESSION).messages;
+  const page = () => ({ messages: [first, { ...second, ...fields }], hasMore: false });
+  // The refresh of the source session loads its transcript too.
+  for (let count = 0; count < 2; count += 1) server.next(PAGE, page);
+  await expect(client.forkConversation(SESSION, ACTION)).rejects.toThrow("could not be read");
+});
+
+test("generated files are listed in the fork of a code workspace", async () => {
+  const file = agentEvent({ t: "file", ref: "file_1", name: "a", size: 1 });
+  const { client, server } = await conversation(file);
+  server.changeSession(SESSION, { kind: "zoda", workspaceId: "w" });
+  server.next(FORK, () => RESULT);
+  await client.forkConversation(SESSION, ACTION);
+  expect(server.received(FORK)[0]?.body.artifacts).toMatchObject([{ ref: "file_1" }]);
+});
+
+test("confirmed forks make room for new ones, and are not remembered for the next account", async () => {
+  const { client, server, clearAccount } = await conversation();
+  const fork = (operationId: string) => {
+    server.next(FORK, () => RESULT);
+    return client.forkConversation(SESSION, { ...ACTION, operationId });
+  };
+  for (const id of "123456789") await fork(id);
+  clearAccount();
+  await fork("9");
+  expect(server.received(FORK)).toHaveLength(10);
 });

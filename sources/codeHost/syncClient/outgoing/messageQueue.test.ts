@@ -91,3 +91,66 @@ test("sending now does not double an entry without a local id that the hub alrea
   await advance();
   expect(texts()).toEqual(["one"]);
 });
+
+test("an older read that ends first returns the newer read's list", async () => {
+  const { client, server, hub } = await watchedQueue();
+  const releases = [server.holdNext(READ), server.holdNext(READ)];
+  const older = client.listQueuedMessages(SESSION);
+  server.enqueue(SESSION, seal(userText("one")));
+  await hub.update({ t: "message-queue", sid: SESSION });
+  for (const release of releases) {
+    release();
+    await advance();
+  }
+  expect(await older).toMatchObject([{ text: "one" }]);
+});
+
+test("a read orders the queue by position, then time, then id", async () => {
+  const { client, server } = await watchedQueue();
+  const content = seal(userText("text"));
+  server.session(SESSION).queue = [
+    { id: "a", position: 2, createdAt: 1, content },
+    { id: "b", position: 1, createdAt: 2, content },
+    { id: "d", position: 1, createdAt: 1, content },
+    { id: "c", position: 1, createdAt: 1, content },
+    { position: 0, content },
+  ];
+  expect((await client.listQueuedMessages(SESSION)).map(({ id }) => id).join("")).toBe("cdba");
+});
+
+test("each entry has its own local id unless the caller repeats one", async () => {
+  const { client } = await watchedQueue();
+  const queue = async (localId?: string) =>
+    (await client.queueMessage(SESSION, "text", { localId })).localId;
+  expect(await queue()).not.toBe(await queue());
+  expect(await queue("retry")).toBe("retry");
+});
+
+test.each([
+  [/^POST/, {}, "Invalid queued-message response."],
+  [/^POST/, { message: { id: "q", content: "AAAA" } }, "could not be decrypted"],
+  [/^PATCH/, {}, "Invalid queued-message update response."],
+  [READ, { messages: [] }, "disappeared during reconciliation"],
+])("%s answered with %j is no success", async (request, response, message) => {
+  const { client, server } = await watchedQueue();
+  server.next(request, () => response);
+  const edit = client
+    .queueMessage(SESSION, "one")
+    .then(({ id, version }) => client.updateQueuedMessage(SESSION, id, "two", { version }));
+  await expect(edit).rejects.toThrow(message);
+});
+
+test("sending now shows an entry that was never listed, but nothing in a deleted session", async () => {
+  const { client, server, texts, transcript } = await watchedQueue();
+  const sendNow = (text: string) =>
+    client.sendQueuedMessageNow(SESSION, String(server.enqueue(SESSION, seal(userText(text))).id));
+  await sendNow("one");
+  await advance();
+  expect(texts()).toEqual(["one"]);
+
+  const sending = sendNow("two");
+  client.forgetDeletedSession(SESSION);
+  await sending;
+  await advance();
+  expect(transcript()).toBeUndefined();
+});

@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 import { seal, unseal } from "../testing/scriptedServer";
-import { advance, agentText, PAGE, SESSION, startTestSyncClient } from "../testing/testSyncClient";
+import {
+  advance,
+  agentText,
+  PAGE,
+  SESSION,
+  startTestSyncClient,
+  userText,
+} from "../testing/testSyncClient";
 
 const POST = /^POST .*\/messages$/;
 const sentFrom = "zanvo-code-standalone";
@@ -24,7 +31,9 @@ test("an accepted message shows at once and is replaced by its record", async ()
   ]);
 });
 
-test.each([
+type MetaCase = [sessionFields: object, meta: Record<string, unknown>, expected: object];
+
+test.each<MetaCase>([
   [
     {},
     { workItemId: "forged", extra: 1 },
@@ -41,6 +50,23 @@ test.each([
     {},
     { sentFrom, permissionMode: "plan", model: "m1", thinking: "high", workItemId: "w1" },
   ],
+  [
+    { modelMode: "m2", thoughtMode: "off" },
+    {},
+    { sentFrom, permissionMode: "default", model: "m2", thinking: "off" },
+  ],
+  [
+    { thoughtMode: "off", metadata: seal({ flavor: "zanvo-code" }) },
+    {},
+    { sentFrom, permissionMode: "default", model: null },
+  ],
+  ...["auto", "low"].map(
+    (thinking): MetaCase => [
+      { thoughtMode: "high", metadata: seal({ zodaConfig: { reasoningEffort: thinking } }) },
+      {},
+      { sentFrom, permissionMode: "default", model: null, thinking },
+    ],
+  ),
   [
     { agentRuntime: { runtimeId: "other:agent", configurationId: "c" } },
     { extra: 1 },
@@ -165,4 +191,37 @@ test("seed records go out in one request, in order, and not as user input", asyn
   expect(await client.appendSeedRecords(SESSION, seeds)).toBe(2);
   const messages = seeds.map(({ localId, record }) => ({ localId, content: seal(record) }));
   expect(server.requests.map(({ body }) => body)).toEqual([{ messages }]);
+});
+
+test("two sends are two messages, and a repeat of one local id stays one", async () => {
+  const { client, server, texts } = await startTestSyncClient();
+  server.holdNext(PAGE);
+  await client.sendMessage(SESSION, "yes");
+  await client.sendMessage(SESSION, "yes");
+  await client.sendMessage(SESSION, "first try", { localId: "local" });
+  await client.sendMessage(SESSION, "second try", { localId: "local" });
+  expect(texts()).toEqual(["yes", "yes", "second try"]);
+  const localIds = server.session(SESSION).messages.map(({ localId }) => localId);
+  expect(new Set(localIds).size).toBe(3);
+});
+
+test("a response without rows does not double a message that the hub already brought", async () => {
+  const { client, server, session, transcript } = await startTestSyncClient();
+  server.append(SESSION, userText("hello"), "local");
+  await client.loadMessages(SESSION);
+  const messages = transcript()?.messages;
+  server.next(POST, () => null);
+  await client.sendMessage(SESSION, "hello", { localId: "local", meta: { model: "m1" } });
+  expect(transcript()?.messages).toBe(messages);
+  expect(session()?.activeTurnModel).toBe("m1");
+});
+
+test("a load that finds no rows yet keeps a first message and its turn", async () => {
+  const { client, server, session, texts, transcript } = await startTestSyncClient();
+  server.next(POST, () => null);
+  await client.sendMessage(SESSION, "hello");
+  await advance();
+  expect(texts()).toEqual(["hello"]);
+  expect(transcript()?.loadState.status).toBe("ready");
+  expect(session()?.turnInFlight).toBe(true);
 });

@@ -1,6 +1,13 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { seal } from "../testing/scriptedServer";
-import { advance, PAGE, SESSION, startTestSyncClient } from "../testing/testSyncClient";
+import {
+  advance,
+  agentText,
+  PAGE,
+  SESSION,
+  startTestSyncClient,
+  userText,
+} from "../testing/testSyncClient";
 import { onStandaloneSyncFileSystemChange, onStandaloneSyncPtyEvent } from "./standaloneSyncEvents";
 
 async function runningSession() {
@@ -58,7 +65,7 @@ test("machine activity is written at once only when it changes", async () => {
 
 test("a late stream event does not replace a newer one that is still held back", async () => {
   const { stream, streamed } = await runningSession();
-  for (const seq of [1, 7, 5]) await stream({ text: `text ${seq}`, seq });
+  for (const seq of [1, 7, 5]) await stream({ text: `text ${seq}`, seq, turn: "t1" });
   await advance(80);
   expect(streamed()?.text).toBe("text 7");
 });
@@ -75,6 +82,7 @@ test.each([
   [{ text: "before the turn", seq: 1 }, 999],
   [{ text: "x", seq: -1 }, 2000],
   [{ text: "x", seq: 1, thinking: "yes" }, 2000],
+  [{ text: "x", seq: "1" }, 2000],
   [{ seq: 1 }, 2000],
 ])("the stream event %j at %i is dropped", async (payload, time) => {
   const { stream, streamed } = await runningSession();
@@ -111,4 +119,44 @@ test("file and terminal events reach every handler, past one that throws", async
     { type: "fs", action: "rename", path: "/b", oldPath: "/a", t: 6 },
   ]);
   expect(deps.onError.mock.calls).toEqual([["Failed to apply PTY event update.", failure]]);
+});
+
+test("a runner that stops thinking brings its last rows, and later streamed text stays out", async () => {
+  const { client, server, activity, stream, streamed, texts } = await runningSession();
+  server.append(SESSION, userText("question"));
+  await client.loadMessages(SESSION);
+  await stream({ text: "answ", seq: 1 });
+  server.append(SESSION, agentText("answer"));
+  await activity({ thinking: false });
+  await stream({ text: "answe", seq: 2 });
+  expect(texts()).toEqual(["question", "answer"]);
+  expect(streamed()).toBeUndefined();
+});
+
+test("a heartbeat that was held back does not undo a turn that began since", async () => {
+  const { client, server, hub, session } = await startTestSyncClient();
+  await hub.ephemeral({ type: "activity", id: SESSION, active: true, activeAt: 5 });
+  server.holdNext(PAGE);
+  await client.sendMessage(SESSION, "hello");
+  await advance(8000);
+  expect(session()).toMatchObject({ thinking: true, turnInFlight: true });
+});
+
+test("a heartbeat that was held back does not revive a session that a list shows offline", async () => {
+  const { client, server, hub, session } = await startTestSyncClient();
+  await hub.ephemeral({ type: "activity", id: SESSION, active: true });
+  server.changeSession(SESSION, { active: false });
+  await client.start();
+  await advance(8000);
+  expect(session()?.active).toBe(false);
+});
+
+test("going offline lists the message that no turn took up, even when the reload hangs", async () => {
+  const { client, server, activity, session } = await runningSession();
+  server.append(SESSION, userText("question"));
+  await client.loadMessages(SESSION);
+  expect(session()?.undelivered).toBeUndefined();
+  server.holdNext(PAGE);
+  await activity({ active: false });
+  expect(session()?.undelivered).toMatchObject({ messages: [{ text: "question" }] });
 });

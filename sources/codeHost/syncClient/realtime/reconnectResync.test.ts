@@ -113,3 +113,45 @@ test.each(["connect", "reconnect"] as const)(
     expect(sessionIds()).toEqual(["sess_new"]);
   },
 );
+
+test.each([
+  ["reconnect", "is shown", 1],
+  ["connect", "is shown", 1],
+  ["reconnect", "awaits the user", 1],
+  ["reconnect", "failed to reload", 1],
+  ["reconnect", "is only cached", 0],
+  ["poll", "is shown", 0],
+] as const)(
+  "a %s reloads an offline transcript that %s %i times",
+  async (event, state, reloads) => {
+    const { client, server, hub } = await startTestSyncClient({ active: false });
+    await client.loadMessages(SESSION);
+    if (state === "is shown") client.markSessionVisible(SESSION);
+    if (state === "awaits the user")
+      await hub.update({ t: "update-session", id: SESSION, attention: "awaiting" });
+    if (state === "failed to reload") {
+      server.refuseNext(PAGE, 403);
+      await hub.update({ t: "new-message", sid: SESSION });
+    }
+    server.requests.length = 0;
+    await hub[event]();
+    expect(server.received(PAGE)).toHaveLength(reloads);
+  },
+);
+
+test.each([
+  ["reconnect", true, 1],
+  ["poll", false, 1],
+  ["poll", true, 0],
+] as const)(
+  "a %s finds, for active %s, %i entries in a queue known as empty",
+  async (event, active, count) => {
+    const { client, server, hub } = await startTestSyncClient({ active });
+    const lengths: number[] = [];
+    client.subscribeQueuedMessages(SESSION, ({ length }) => lengths.push(length));
+    await client.listQueuedMessages(SESSION);
+    server.enqueue(SESSION, seal(userText("later")));
+    await hub[event]();
+    expect(lengths.at(-1)).toBe(count);
+  },
+);

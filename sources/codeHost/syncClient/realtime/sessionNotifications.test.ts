@@ -58,3 +58,13 @@ test("realtime notifications are delivered once per collapse id, and a failing s
   expect(deps.deliverSessionNotification).toHaveBeenCalledTimes(2);
   expect(deps.onError.mock.calls).toEqual([["Failed to deliver account notification.", failure]]);
 });
+
+test("an approval that is still open is delivered, and not dismissed", async () => {
+  const { client, server, deps } = await startTestSyncClient();
+  await client.loadMessages(SESSION);
+  const fields = { category: "session.awaitingApproval", requestId: "zoda:bash:1" };
+  server.append(SESSION, notice("Approve?", fields));
+  await client.loadMessages(SESSION, { force: true });
+  expect(deps.deliverSessionNotification).toHaveBeenCalledTimes(1);
+  expect(deps.dismissSessionNotification).not.toHaveBeenCalled();
+});

@@ -18,11 +18,11 @@ const BINDING = {
   turnId: "turn_1",
 };
 
-const start = (binding: object = BINDING) =>
+const start = (binding: object = BINDING, payload: object = {}, acceptedMessageId = "msg_1") =>
   agentEvent({
     t: "turn-start",
-    acceptedMessageId: "msg_1",
-    zodaTurnBinding: { schemaVersion: 1, binding },
+    acceptedMessageId,
+    zodaTurnBinding: { schemaVersion: 1, binding, ...payload },
   });
 const receipt = (status = "completed", binding: object = BINDING) =>
   agentEvent({
@@ -30,6 +30,11 @@ const receipt = (status = "completed", binding: object = BINDING) =>
     status,
     zodaTurnReceipt: { schemaVersion: 1, binding, executionOutcome: "completed" },
   });
+
+const withEnvelope = (record: ReturnType<typeof agentEvent>, fields: object) => ({
+  ...record,
+  content: { ...record.content, ...fields },
+});
 
 async function sessionWith(startRecord?: object, receiptRecord?: object, fields = {}) {
   const test = await startTestSyncClient(fields);
@@ -47,11 +52,107 @@ describe("recovery", () => {
     ["a receipt with an extra key", start(), receipt("completed", { ...BINDING, x: "y" }), [1, 2]],
     ["a start of another turn", start({ ...BINDING, turnId: "turn_2" }), receipt(), [1]],
     ["a start of another account", start({ ...BINDING, accountId: "acct_2" }), receipt(), [1]],
+    [
+      "a start of another message",
+      start({ ...BINDING, acceptedMessageId: "msg_9" }),
+      receipt(),
+      [1],
+    ],
+    ["a start of a later schema", start(BINDING, { schemaVersion: 2 }), receipt(), [1]],
+    ["a start with an extra key", start(BINDING, { x: 1 }), receipt(), [1]],
+    ["a start that no agent wrote", withEnvelope(start(), { role: "user" }), receipt(), [1]],
+    ...Object.keys(BINDING).map((field): [string, object, object, number[]] => [
+      `a receipt with another ${field}`,
+      start(),
+      receipt("completed", { ...BINDING, [field]: "other" }),
+      [1, 2],
+    ]),
+    ["a receipt in another turn", start(), withEnvelope(receipt(), { turn: "turn_2" }), [1, 2]],
   ])("of %s keeps only what verifies", async (_name, startRecord, receiptRecord, seqs) => {
     const { client, server, keptSeqs } = await sessionWith(startRecord, receiptRecord);
     await client.loadMessages(SESSION);
     expect(keptSeqs()).toEqual(seqs);
     expect(server.received(LOOKUP)).toEqual([]);
+  });
+
+  test.each<[string, [object, string | null][], number[]]>([
+    [
+      "a start before its message",
+      [
+        [
+          start({ ...BINDING, acceptedMessageId: "msg_2" }, {}, "msg_2"),
+          "daemon:code-turn-start:bXNnXzI",
+        ],
+        [userText("q"), null],
+      ],
+      [2],
+    ],
+    [
+      "a receipt before its start",
+      [
+        [userText("q"), null],
+        [receipt(), RECEIPT_ID],
+        [start(), START_ID],
+      ],
+      [1, 3],
+    ],
+    [
+      "a second start",
+      [
+        [userText("q"), null],
+        [start(), START_ID],
+        [start(), START_ID],
+      ],
+      [1, 2],
+    ],
+    [
+      "a start under another message's local id",
+      [
+        [userText("q"), null],
+        [start(), `${START_ID}x`],
+      ],
+      [1],
+    ],
+    [
+      "a receipt under an ordinary local id",
+      [
+        [userText("q"), null],
+        [start(), START_ID],
+        [receipt(), "local"],
+      ],
+      [1, 2],
+    ],
+    [
+      "a start for an agent's row",
+      [
+        [agentEvent({ t: "text", text: "a" }), null],
+        [start(), START_ID],
+      ],
+      [1],
+    ],
+  ])("drops %s", async (_name, rows, seqs) => {
+    const { client, server, transcript } = await startTestSyncClient();
+    for (const [record, localId] of rows) server.append(SESSION, record, localId);
+    await client.loadMessages(SESSION);
+    expect(transcript()?.conversationMessagePositions?.map(({ seq }) => seq)).toEqual(seqs);
+  });
+
+  test("drops every marker when no account is known to verify it against", async () => {
+    const { client, owner, keptSeqs } = await sessionWith(start(), receipt());
+    owner.accountId = "";
+    await client.start();
+    await client.loadMessages(SESSION);
+    expect(keptSeqs()).toEqual([1]);
+  });
+
+  test("shows a receipt that only a lookup finds, though no page brought a row", async () => {
+    const { client, server, keptSeqs } = await sessionWith(start());
+    await client.loadMessages(SESSION);
+    server.append(SESSION, receipt(), RECEIPT_ID);
+    await advance(30_000);
+    server.next(PAGE, () => ({ messages: [], hasMore: false }));
+    await client.loadMessages(SESSION, { force: true });
+    expect(keptSeqs()).toEqual([1, 2, 3]);
   });
 
   test("keeps the markers that a fork copied, though they name the source session", async () => {
@@ -111,6 +212,21 @@ describe("turn metadata", () => {
       start: { state: startState },
       terminal: { state: terminalState },
       storedOutcome,
+    });
+  });
+
+  test.each([
+    [{ localId: START_ID }, "malformed"],
+    [{ createdAt: "yesterday" }, "malformed"],
+    [{ padding: "x".repeat(131_072) }, "malformed"],
+    [{ seq: 2 }, "conflict"],
+  ])("a receipt row that the server altered is not verified (%#)", async (fields, state) => {
+    const { client, server } = await sessionWith(start(), receipt());
+    const message = { ...server.session(SESSION).messages[2], ...fields };
+    server.next(/turn-receipt/, () => ({ message }));
+    expect(await client.readZodaTurnMetadata(SESSION, "msg_1")).toMatchObject({
+      terminal: { state },
+      storedOutcome: "unknown",
     });
   });
 

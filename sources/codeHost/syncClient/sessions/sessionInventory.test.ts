@@ -7,10 +7,12 @@ import {
   agentText,
   createTestSyncClient,
   LIST,
+  LOOKUP,
   PAGE,
   REFRESH,
   SESSION,
   startTestSyncClient,
+  userText,
 } from "../testing/testSyncClient";
 
 test("the list is decrypted, and a session whose key does not open is listed as unreadable", async () => {
@@ -119,6 +121,7 @@ test("neither a refresh under way nor late updates bring a deleted session back"
   await hub.update({ t: "update-session", id: SESSION, attention: "error" });
   await hub.update({ t: "new-message", sid: SESSION });
   await hub.update({ t: "new-session", sid: SESSION });
+  expect(client.hasKey(SESSION)).toBe(false);
   expect(store.getSnapshot().sessions.size + store.getSnapshot().sessionMessages.size).toBe(0);
   expect(deps.onError).not.toHaveBeenCalled();
 });
@@ -177,6 +180,10 @@ test("a list or a refresh keeps what the loaded transcript reported", async () =
   await advance();
   expect(session()?.metadata).toEqual({ title: SESSION, commandRuntime: { btwActive: true } });
   expect(session()?.latestUsage).toBeTruthy();
+
+  server.changeSession(SESSION, { metadata: seal({ title: "new" }), metadataVersion: 2 });
+  await client.start();
+  expect(session()?.metadata?.title).toBe("new");
 });
 
 test("a refresh under way does not bring back a session that a list has dropped", async () => {
@@ -233,3 +240,86 @@ test.each(["start", "refreshSession"] as const)(
     expect(copied?.historicalFork).toBe(true);
   },
 );
+
+test("a fork whose load is still verifying markers when its fence arrives is loaded again", async () => {
+  const { client, server, deliverRow } = await beforeDecryptedRow("start", {
+    copiedHistoryFence: 11,
+  });
+  server.append(SESSION, userText("copied question"));
+  const release = server.holdNext(LOOKUP);
+  void client.loadMessages(SESSION);
+  await advance();
+  await deliverRow();
+  server.requests.length = 0;
+  release();
+  await advance(800);
+  expect(server.received(/after_seq=0&/)).toHaveLength(1);
+});
+
+test("a list brings the archiving, attention and activity whose events were missed", async () => {
+  const { client, server, session } = await startTestSyncClient({ attention: "error" });
+  const missed = { archived: true, attention: "warning", active: false, activeAt: 5 };
+  server.changeSession(SESSION, missed);
+  await client.start();
+  expect(session()).toMatchObject(missed);
+});
+
+test("an event during a list does not outlast a row that is newer than it", async () => {
+  const { client, server, hub, session } = await startTestSyncClient({ activeAt: 1 });
+  server.changeSession(SESSION, { activeAt: 9 });
+  const release = server.holdNext(LIST);
+  const start = client.start();
+  await advance();
+  await hub.ephemeral({ type: "activity", id: SESSION, active: false, activeAt: 5 });
+  release();
+  await start;
+  expect(session()?.active).toBe(true);
+});
+
+test("a load under way does not write the transcript of a session that a list has dropped", async () => {
+  const { client, server, transcript } = await startTestSyncClient();
+  server.append(SESSION, agentText("gone"));
+  const release = server.holdNext(PAGE);
+  const load = client.loadMessages(SESSION);
+  await advance();
+  server.sessions.delete(SESSION);
+  await client.start();
+  release();
+  await load;
+  expect(transcript()).toBeUndefined();
+});
+
+test("a list that empties the transcripts of an unknown owner loads them again", async () => {
+  const { client, server, store, texts } = await startTestSyncClient();
+  server.append(SESSION, agentText("hello"));
+  await client.loadMessages(SESSION);
+  store.getSnapshot().applySessions([]);
+  await client.start();
+  await advance();
+  expect(texts()).toEqual(["hello"]);
+});
+
+test.each(["start", "refreshSession"] as const)(
+  "an unreadable transcript loads once %s has brought its key",
+  async (read) => {
+    const { client, server, texts, transcript } = await startTestSyncClient({
+      dataEncryptionKey: null,
+    });
+    await client.loadMessages(SESSION);
+    expect(transcript()?.loadState.status).toBe("unreadable");
+    server.addSession(SESSION);
+    server.append(SESSION, agentText("hello"));
+    await client[read](SESSION);
+    await advance();
+    expect(texts()).toEqual(["hello"]);
+  },
+);
+
+test("a response that names another session is refused", async () => {
+  const { client, server, sessionIds } = await startTestSyncClient();
+  server.next(REFRESH, () => ({ session: { id: "sess_2" } }));
+  await expect(client.refreshSession(SESSION)).rejects.toThrow(
+    "does not match the returned session",
+  );
+  expect(sessionIds()).toEqual([SESSION]);
+});

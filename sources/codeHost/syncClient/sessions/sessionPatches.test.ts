@@ -4,7 +4,9 @@ import {
   advance,
   agentEvent,
   agentText,
+  holdNextDecryption,
   PAGE,
+  REFRESH,
   SESSION,
   startTestSyncClient,
 } from "../testing/testSyncClient";
@@ -23,6 +25,8 @@ test("a metadata write names the version it builds on, and only a conflict gives
   expect(await push()).toBe(false);
   server.refuseNext(/PATCH/, 409, "other");
   await expect(push()).rejects.toThrow("HTTP 409");
+  server.refuseNext(/PATCH/, 500, "session_metadata_changed");
+  await expect(push()).rejects.toThrow("HTTP 500");
 });
 
 test("metadata that does not decrypt is neither overwritten nor overlaid", async () => {
@@ -40,6 +44,10 @@ test.each([
   [{ metadata: { version: 2, value: seal({ title: "new" }) } }, { metadata: { title: "new" } }],
   [{ metadata: { version: 0, value: seal({ title: "old" }) } }, { metadata: { title: SESSION } }],
   [{ metadata: { version: 7, value: null } }, { metadataVersion: 1, attention: "error" }],
+  [
+    { metadata: { value: seal({}) }, archived: "yes" },
+    { metadataVersion: 1, archived: false },
+  ],
   [{ agentState: { version: 7, value: null } }, { agentState: {}, agentStateVersion: 7 }],
   [
     { attention: "idle", archived: true },
@@ -70,4 +78,44 @@ test("a message that arrives during the first load is not missed", async () => {
   await advance(800);
   await load;
   expect(texts()).toEqual(["news"]);
+});
+
+test("a session that never had metadata takes its first write; one without a key sends none", async () => {
+  const { client, server } = await startTestSyncClient({ metadata: null, metadataVersion: 0 });
+  expect(await client.pushSessionMetadata(SESSION, { title: "x" }, 1)).toBe(true);
+  expect(await client.pushSessionMetadata("sess_2", { title: "x" }, 1)).toBe(true);
+  expect(server.requests).toMatchObject([{ body: { expectedVersion: 0 } }]);
+});
+
+test("an update that is being decrypted does not bring its deleted session back", async () => {
+  const { hub, sessionIds } = await startTestSyncClient();
+  const release = holdNextDecryption();
+  await hub.update({ t: "update-session", id: SESSION, metadata: { version: 2, value: seal({}) } });
+  await hub.update({ t: "delete-session", sid: SESSION });
+  release();
+  await advance();
+  expect(sessionIds()).toEqual([]);
+});
+
+test.each([
+  { t: "update-session", id: "sess_2" },
+  { t: "new-message", sid: "sess_2" },
+])("a $t update fetches a session whose creation was missed", async (body) => {
+  const { server, hub, session } = await startTestSyncClient();
+  server.addSession("sess_2");
+  await hub.update(body);
+  expect(session("sess_2")?.metadata).toEqual({ title: "sess_2" });
+});
+
+test("a slow preview does not replace a newer one", async () => {
+  const { server, hub, session } = await startTestSyncClient();
+  const release = server.holdNext(REFRESH);
+  for (const text of ["older", "newer"]) {
+    server.append(SESSION, agentText(text));
+    await hub.update({ t: "new-message", sid: SESSION });
+    await advance(10);
+  }
+  release();
+  await advance();
+  expect(session()?.lastMessagePreview).toBe("newer");
 });

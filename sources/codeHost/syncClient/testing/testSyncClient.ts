@@ -4,6 +4,7 @@ import { parseJson } from "@zanvo/zoda/lib/records";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import type { SyncReconnect } from "@zanvo/zoda/realtime/syncUpdateTransport";
 import { createStandaloneZanvoZodaStore } from "@zanvo/zoda/store/zodaStore";
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import { onTestFinished, vi } from "vitest";
 import { createStandaloneSyncClient } from "../syncClient";
 import type { SyncClientDeps } from "../syncClientTypes";
@@ -76,6 +77,8 @@ export async function createTestSyncClient(overrides: Partial<SyncClientDeps> = 
   };
 }
 
+export type TestSyncClient = Awaited<ReturnType<typeof createTestSyncClient>>;
+
 /** A client that has listed one session. */
 export async function startTestSyncClient(sessionFields = {}) {
   const test = await createTestSyncClient();
@@ -128,7 +131,18 @@ function storeRecordsInClear(): void {
   vi.spyOn(AES256Encryption.prototype, "encrypt").mockImplementation(async (records) =>
     records.map((record) => encodeUTF8(JSON.stringify(record))),
   );
-  vi.spyOn(AES256Encryption.prototype, "decrypt").mockImplementation(async (sealed) =>
-    sealed.map((bytes) => parseJson(decodeUTF8(bytes)) ?? null),
+  vi.spyOn(AES256Encryption.prototype, "decrypt").mockImplementation(readClearRecords);
+}
+
+async function readClearRecords(sealed: readonly Uint8Array[]): Promise<unknown[]> {
+  return sealed.map((bytes) => parseJson(decodeUTF8(bytes)) ?? null);
+}
+
+/** Makes the next decryption wait until the returned function is called. */
+export function holdNextDecryption(): () => void {
+  const released = deferred();
+  vi.mocked(AES256Encryption.prototype.decrypt).mockImplementationOnce((sealed) =>
+    released.promise.then(() => readClearRecords(sealed)),
   );
+  return released.resolve;
 }

@@ -1,10 +1,13 @@
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
 import { expect, test } from "vitest";
+import { seal } from "../testing/scriptedServer";
 import {
   advance,
   agentEvent,
   agentText,
   createTestSyncClient,
+  holdNextDecryption,
+  LOOKUP,
   PAGE,
   SESSION,
   startTestSyncClient,
@@ -179,4 +182,83 @@ test.each([
   if (run.end) client[run.end](SESSION);
   await advance(600_000);
   expect(server.received(PAGE)).toHaveLength(run.retries);
+});
+
+test.each([
+  ["the page", PAGE],
+  ["decryption", null],
+  ["a marker lookup", LOOKUP],
+])("a session deleted during %s gets no transcript", async (_step, request) => {
+  const { client, server, transcript } = await startTestSyncClient();
+  server.append(SESSION, userText("question"));
+  const release = request ? server.holdNext(request) : holdNextDecryption();
+  const load = client.loadMessages(SESSION);
+  await advance();
+  void client.loadMessages(SESSION, FORCE);
+  client.forgetDeletedSession(SESSION);
+  release();
+  await advance(1000);
+  await load;
+  expect(transcript()).toBeUndefined();
+});
+
+test("a row that the server repeats under a new seq shows once", async () => {
+  const { client, server, texts } = await startTestSyncClient();
+  const row = server.append(SESSION, userText("once"));
+  await client.loadMessages(SESSION);
+  server.session(SESSION).messages.push({ ...row, seq: 2 });
+  await client.loadMessages(SESSION, FORCE);
+  expect(texts()).toEqual(["once"]);
+});
+
+test("leaving keeps a loaded transcript, but no longer protects it from eviction", async () => {
+  const { client, server, transcript } = await startTestSyncClient();
+  client.markSessionVisible(SESSION);
+  await client.loadMessages(SESSION);
+  expect(client.leaveSession(SESSION)).toBe(true);
+  expect(transcript()).toBeDefined();
+  for (let index = 2; index <= 9; index += 1) {
+    server.addSession(`sess_${index}`);
+    await client.refreshSession(`sess_${index}`);
+    await advance();
+  }
+  expect(transcript()).toBeUndefined();
+});
+
+const GATE = { t: "tool-call-start", call: "zoda:bash:1", name: "zoda_permission", args: {} };
+
+test.each([
+  ["an answered turn", agentText("answer"), true, { thinking: false, turnInFlight: false }],
+  ["an open gate", agentEvent(GATE), false, { thinking: false, attention: "awaiting" }],
+])(
+  "a reload without new rows corrects the record of %s",
+  async (_name, last, thinking, expected) => {
+    const { client, server, hub, session, transcript } = await startTestSyncClient();
+    server.append(SESSION, userText("question"));
+    server.append(SESSION, last);
+    await client.loadMessages(SESSION);
+    expect(session()).toMatchObject(expected);
+    await hub.update({ t: "update-session", id: SESSION, attention: null });
+    await hub.ephemeral({ type: "activity", id: SESSION, active: true, thinking });
+    await client.loadMessages(SESSION, FORCE);
+    expect(session()).toMatchObject(expected);
+    expect(transcript()?.loadState.status).toBe("ready");
+  },
+);
+
+test("a silent turn stays open for a minute, and closing it clears its streamed text", async () => {
+  const { client, server, hub, store, session } = await startTestSyncClient();
+  server.append(SESSION, userText("question"));
+  await client.loadMessages(SESSION);
+  await hub.ephemeral({ type: "stream", id: SESSION, c: seal({ text: "partial", seq: 1 }) });
+  const states = [];
+  for (const wait of [59_999, 1]) {
+    await advance(wait);
+    await client.loadMessages(SESSION, FORCE);
+    states.push([session()?.thinking, store.getSnapshot().streamingText.has(SESSION)]);
+  }
+  expect(states).toEqual([
+    [true, true],
+    [false, false],
+  ]);
 });

@@ -1,0 +1,49 @@
+import { deferred } from "@zanvo/zoda/testing/deferred";
+import { expect, test, vi } from "vitest";
+import { SyncClientCore } from "../clientCore";
+import { advance, createTestSyncClient } from "../testing/testSyncClient";
+import { UpdateConnection } from "./updateConnection";
+
+async function slowConnection() {
+  const { deps } = await createTestSyncClient();
+  const [made, started] = [deferred(), deferred()];
+  const unsubscribe = vi.fn();
+  const transport = { onUpdate: () => unsubscribe, start: () => started.promise, stop: vi.fn() };
+  const create = vi.fn(() => made.promise.then(() => transport));
+  const connection = new UpdateConnection(
+    new SyncClientCore({ ...deps, updateTransport: { create } }, vi.fn()),
+    { onUpdate: vi.fn(), onEphemeral: vi.fn(), onReconnect: vi.fn(), onFirstConnect: vi.fn() },
+  );
+  return { connection, create, made, started, transport, unsubscribe };
+}
+
+test("overlapping calls make one transport, and all wait until it has started", async () => {
+  const { connection, create, made, started } = await slowConnection();
+  const onReady = vi.fn();
+  void connection.ensureUpdateTransport().then(onReady);
+  void connection.ensureUpdateTransport().then(onReady);
+  made.resolve();
+  await advance();
+  void connection.ensureUpdateTransport().then(onReady);
+  await advance();
+  expect(onReady).not.toHaveBeenCalled();
+  started.resolve();
+  await advance();
+  expect(onReady).toHaveBeenCalledTimes(3);
+  expect(create).toHaveBeenCalledTimes(1);
+});
+
+test("a transport stopped while it starts is stopped again afterwards, and is not reused", async () => {
+  const { connection, create, made, started, transport, unsubscribe } = await slowConnection();
+  void connection.ensureUpdateTransport();
+  made.resolve();
+  await advance();
+  connection.stopUpdateTransport();
+  expect(unsubscribe).toHaveBeenCalledTimes(1);
+  void connection.ensureUpdateTransport();
+  expect(create).toHaveBeenCalledTimes(2);
+  transport.stop.mockClear();
+  started.resolve();
+  await advance();
+  expect(transport.stop).toHaveBeenCalledTimes(1);
+});
