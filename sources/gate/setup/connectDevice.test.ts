@@ -10,21 +10,10 @@ import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { setMemoryLanPairingListener } from "@zanvo/zoda/platform/lanPairing/index.memory";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, describe, expect, test, vi } from "vitest";
-import {
-  createComputerAccount,
-  createDevicePairings,
-  offerDevicePairing,
-} from "../../../dev/platform/devicePairings";
-import { createPairingRelay } from "../../../dev/platform/pairingRelay";
+import { pairingComputer } from "../testing/pairingComputer";
 import { PIN } from "../testing/storedAccounts";
 import { SERVER_URL, testDevice } from "../testing/testDevice";
 import { findNearbyDevice, pairLocalDevelopmentServer } from "./connectDevice";
-
-const MACHINE = {
-  id: "desk",
-  active: true,
-  metadata: { signingPublicKey: "a", keyExchangePublicKey: "b" },
-};
 
 afterEach(() => {
   setMemoryLanPairingListener(null);
@@ -35,11 +24,8 @@ afterEach(() => {
 /** A window on the connect step, and a computer that offers its account on `serverUrl`. */
 async function withOffer(serverUrl: string) {
   const device = await testDevice();
-  device.services.push(createDevicePairings(device.accounts), createPairingRelay());
-  const computer = await createComputerAccount(serverUrl);
-  const offer = await offerDevicePairing(computer, MACHINE, buildSettings.pairingRelayUrl, {
-    direct: true,
-  });
+  const computer = await pairingComputer(device, serverUrl);
+  const offer = await computer.offer();
   const payload = parseDevicePairingPayload(offer.link);
   if (!payload) throw new Error("The offer has no valid link.");
   const window = await device.openWindow();
@@ -47,7 +33,13 @@ async function withOffer(serverUrl: string) {
   window.fill("creating", PIN);
   window.fill("connecting", {});
   device.requests.length = 0;
-  return { device, window, offer, payload, contentKey: encodeBase64(computer.accountContentKey) };
+  return {
+    device,
+    window,
+    offer,
+    payload,
+    contentKey: encodeBase64(computer.account.accountContentKey),
+  };
 }
 
 describe("finding a device on Wi-Fi", () => {

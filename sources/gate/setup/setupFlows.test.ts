@@ -1,14 +1,9 @@
 import { newProfile } from "@zanvo/zoda/browserVault/testing/testProfiles";
-import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { describe, expect, test, vi } from "vitest";
-import {
-  createComputerAccount,
-  createDevicePairings,
-  offerDevicePairing,
-} from "../../../dev/platform/devicePairings";
 import { createPairingRelay } from "../../../dev/platform/pairingRelay";
 import { lockOpenAccount } from "../accountTransitions";
 import { unlockProfile } from "../profileUnlock";
+import { pairingComputer } from "../testing/pairingComputer";
 import { PIN, withAda } from "../testing/storedAccounts";
 import { SERVER_URL, testDevice } from "../testing/testDevice";
 import { connectCloudZoda } from "./connectDevice";
@@ -16,12 +11,6 @@ import { createAccount, finishAccountSetup } from "./createAccount";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
 import { recoverAccount } from "./recoverAccount";
 import { findStoredProfile } from "./storedAccount";
-
-const MACHINE = {
-  id: "desk",
-  active: true,
-  metadata: { signingPublicKey: "a", keyExchangePublicKey: "b" },
-};
 
 describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKind) => {
   test("a new account opens only after its recovery key, and signs its requests", async () => {
@@ -99,13 +88,10 @@ describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKin
 
   test("pairing keeps a stored profile that works, and replaces one that the server refuses", async () => {
     const device = await testDevice(vaultKind);
-    device.services.push(createDevicePairings(device.accounts), createPairingRelay());
-    const computer = await createComputerAccount(SERVER_URL);
+    const computer = await pairingComputer(device);
     const window = await device.openWindow();
     async function pair(): Promise<void> {
-      const offer = await offerDevicePairing(computer, MACHINE, buildSettings.pairingRelayUrl, {
-        direct: true,
-      });
+      const offer = await computer.offer();
       window.fill("connecting", { cloudZoda: offer.code });
       const connected = connectCloudZoda(window.session);
       const shown = await vi.waitUntil(() => window.state.verificationZoda, { timeout: 5000 });
@@ -153,11 +139,8 @@ test("a typed server that does not respond is named in the error", async () => {
 
 test("a pairing that the person has left does not lock the account opened since", async () => {
   const device = await testDevice();
-  device.services.push(createDevicePairings(device.accounts), createPairingRelay());
-  const computer = await createComputerAccount(SERVER_URL);
-  const offer = await offerDevicePairing(computer, MACHINE, buildSettings.pairingRelayUrl, {
-    direct: true,
-  });
+  const computer = await pairingComputer(device);
+  const offer = await computer.offer();
   const window = await device.openWindow();
   window.fill("connecting", { cloudZoda: offer.code });
   const attempt = connectCloudZoda(window.session);
