@@ -119,6 +119,7 @@ test.each<[string, unknown[], unknown]>([
   ["33 actions", many, Object.fromEntries(many.map((action) => [action, action]))],
   ["an unknown kind", ["accept", "cancel:all"], { "cancel:all": "All" }],
   ["an empty suffix", ["accept", "decline:"], { "decline:": "No" }],
+  ["a longer word", ["acceptable"], { acceptable: "Yes" }],
   ["a repeated action", ["accept", "accept"], undefined],
   ["a suffix without a label", ["decline", "accept:all"], undefined],
   ["a label for no action", ["accept"], { decline: "No" }],

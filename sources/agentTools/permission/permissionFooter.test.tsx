@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { AgentPermissionFooter, type AgentPermissionFooterProps } from "./permissionFooter";
+import { PermissionTicket } from "./permissionTicket";
 import type { AgentPermissionActionHandlers } from "./permissionTypes";
 
 afterEach(() => vi.useRealTimers());
@@ -124,15 +125,12 @@ test("taps that arrive before the next render send one answer", () => {
   expect(enabled()).toEqual([]);
 });
 
-test("a tap between the confirmation and the next render sends nothing", async () => {
-  const footer = open();
-  const no = button("No");
-  await act(async () => {
-    button("Yes").click();
-    await vi.mocked(footer.approvePermission).mock.results[0]?.value;
-    no.click();
-  });
-  expect(footer.denyPermission).not.toHaveBeenCalled();
+test("a confirmed ticket sends no second answer, even before the footer is hidden", async () => {
+  const handlers = { approvePermission: vi.fn(async () => {}), denyPermission: vi.fn() };
+  const ticket = new PermissionTicket({ sessionId: "s1", requestId: "r1" });
+  for (const action of ["approve", "deny"] as const)
+    await ticket.answer({ action }, { handlers, isLatest: () => true });
+  expect(handlers.denyPermission).not.toHaveBeenCalled();
 });
 
 test("allowing one edit leaves the session's mode alone", async () => {

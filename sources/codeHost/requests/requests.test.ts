@@ -125,7 +125,7 @@ describe("identity-bound requests", () => {
 
   test("nothing is sent by a host that was replaced while it read its token", async () => {
     const { host, requests } = createRoutedHost();
-    const sent = host.api.fetchForIdentity(IDENTITY, "/x");
+    const sent = host.api.fetchForIdentity(IDENTITY, "/x", { method: "POST" });
     setTestHost(IDENTITY);
     await expect(sent).rejects.toThrow("account or server changed");
     expect(requests).toEqual([]);

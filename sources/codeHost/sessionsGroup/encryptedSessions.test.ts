@@ -131,6 +131,17 @@ describe("metadata writes", () => {
     });
   });
 
+  test("saving a permission mode does not bring back a session deleted meanwhile", async () => {
+    const { sessions, client, routes, session, state } = createEncryptedHost();
+    routes["POST /v1/agent-sessions/s1/permission-mode"] = {};
+    client.push.mockImplementationOnce(async () => {
+      state().deleteSession("s1");
+      return true;
+    });
+    await sessions.setPermissionMode("s1", "plan");
+    expect(session()).toBeUndefined();
+  });
+
   test("a send passes a pending rename, but fails with a pending configuration change", async () => {
     const { sessions, client } = createEncryptedHost();
     const pushed = deferred<boolean>();
