@@ -92,27 +92,25 @@ export const AgentMessageFrame = memo(function AgentMessageFrame({
     <AgentMessageHeader {...{ name, role, subtitle, inlineSubtitle, titleIcon, titleAccessory }} />
   );
 
-  if (presentation === "compact") {
-    return (
-      <View testID="agent-message-frame-compact" style={[styles.compactFrame, style]}>
-        {header && (
-          <View style={styles.compactHeader}>
-            {avatarColumn}
-            {header}
-          </View>
-        )}
-        <View testID="agent-message-frame-compact-body" style={styles.compactBody}>
-          {children}
-          {footer}
-        </View>
-      </View>
-    );
-  }
-  return (
-    <View style={[styles.messageFrame, style]}>
+  // Both layouts keep the children at one place in the tree, so that a resize does not reset them.
+  const isCompact = presentation === "compact";
+  const compactHeader = header && (
+    <View style={styles.compactHeader}>
       {avatarColumn}
-      <View style={styles.messageFrameContent}>
-        {header}
+      {header}
+    </View>
+  );
+  return (
+    <View
+      testID={isCompact ? "agent-message-frame-compact" : undefined}
+      style={[isCompact ? styles.compactFrame : styles.messageFrame, style]}
+    >
+      {isCompact ? compactHeader : avatarColumn}
+      <View
+        testID={isCompact ? "agent-message-frame-compact-body" : undefined}
+        style={isCompact ? styles.compactBody : styles.messageFrameContent}
+      >
+        {isCompact ? null : header}
         {children}
         {footer}
       </View>

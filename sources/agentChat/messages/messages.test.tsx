@@ -1,6 +1,6 @@
 import { act, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { useEffect } from "react";
-import { Text } from "react-native";
+import { Text, TextInput } from "react-native";
 import { afterEach, expect, test, vi } from "vitest";
 import { agentText } from "../testing/testChat";
 import { AgentMessageActionSurface, useAgentMessageActionVisibility } from "./actionSurface";
@@ -47,6 +47,18 @@ test.each([
     </AgentMessageFrame>,
   );
   expect(container.textContent).toBe(text);
+});
+
+test("a frame that changes its layout keeps what was typed inside it", () => {
+  const frame = (presentation: "default" | "compact") => (
+    <AgentMessageFrame name="Agent" presentation={presentation}>
+      <TextInput />
+    </AgentMessageFrame>
+  );
+  const { rerender } = render(frame("default"));
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "Use ls" } });
+  rerender(frame("compact"));
+  expect(screen.getByRole<HTMLInputElement>("textbox").value).toBe("Use ls");
 });
 
 test("a reasoning disclosure opens when asked later, and remembers that while collapsed", () => {
