@@ -18,6 +18,7 @@ import { useOpenSessionId } from "./navigation";
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
 import { useSessionRefreshOnPhone } from "./sessions/useSessionRefreshOnPhone";
+import { singleClicksRef } from "./singleClicks";
 import { useFocusRecovery } from "./useFocusRecovery";
 
 const THREE_PANES_WIDTH = 1240;
@@ -42,7 +43,7 @@ export function AppLayout(): ReactElement {
     style: [styles.main, panelFocusStyle],
   };
   return (
-    <View style={[styles.panes, { backgroundColor: background }]}>
+    <View ref={singleClicksRef} style={[styles.panes, { backgroundColor: background }]}>
       {showsList && (
         <View
           aria-label="Sessions"
