@@ -5,7 +5,6 @@ import {
   type MarkdownListItem,
   type MarkdownSpans,
   type MarkdownTable,
-  parseMarkdown,
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
 import { clamp } from "@zanvo/zoda/lib/numbers";
@@ -14,18 +13,18 @@ import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactElement, type ReactNode } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { CodeBlock } from "./codeBlock";
+import { parseWithinLimits } from "./markdownLimits";
 import { BodyText, byPosition, MarkdownText } from "./markdownText";
 
-/** A longer text is shown as it is: it could turn into enough views to freeze the screen. */
-const MAX_FORMATTED_LENGTH = 100_000;
 const HEADING_SIZES = [20, 17, 15];
 /** The screen's own title and sections come first in the outline. */
 const HEADING_LEVEL_OFFSET = 2;
 const ROUGH_LETTER_WIDTH = 8;
 
 export const MarkdownView = memo(function MarkdownView({ text }: { readonly text: string }) {
-  if (text.length > MAX_FORMATTED_LENGTH) return <BodyText>{text}</BodyText>;
-  return <View style={styles.blocks}>{renderBlocks(parseMarkdown(text))}</View>;
+  const blocks = parseWithinLimits(text);
+  if (!blocks) return <BodyText>{text}</BodyText>;
+  return <View style={styles.blocks}>{renderBlocks(blocks)}</View>;
 });
 
 function renderBlocks(blocks: readonly MarkdownBlock[]): ReactNode {

@@ -1,0 +1,46 @@
+/** Decides whether agent text can be shown formatted without freezing the screen or hiding the text. */
+import { type MarkdownBlock, parseMarkdown } from "@zanvo/zoda/agentChat";
+
+const MAX_LENGTH = 100_000;
+/** A table needs only two characters for each cell, so the length alone does not bound the views. */
+const MAX_VIEWS = 5000;
+/** Each level is indented: much deeper, a phone has no width left for the text. */
+const MAX_DEPTH = 8;
+
+/** Null for a text that has to be shown as it is. */
+export function parseWithinLimits(text: string): readonly MarkdownBlock[] | null {
+  if (text.length > MAX_LENGTH) return null;
+  const blocks = parseMarkdown(text);
+  return countViews(blocks, 0) > MAX_VIEWS ? null : blocks;
+}
+
+function countViews(blocks: readonly MarkdownBlock[], depth: number): number {
+  if (depth > MAX_DEPTH) return Number.POSITIVE_INFINITY;
+  return sum(blocks, (block) => 1 + countInnerViews(block, depth));
+}
+
+function countInnerViews(block: MarkdownBlock, depth: number): number {
+  switch (block.type) {
+    case "text":
+    case "header":
+      return block.content.length;
+    case "options":
+      return block.items.length;
+    case "blockquote":
+      return countViews(block.content, depth + 1);
+    case "list":
+    case "numbered-list":
+      return sum(
+        block.items,
+        ({ spans, children }) => 1 + spans.length + countViews(children, depth + 1),
+      );
+    case "table":
+      return sum([block.headers, ...block.rows].flat(), (spans) => 1 + spans.length);
+    default:
+      return 0;
+  }
+}
+
+function sum<Item>(items: readonly Item[], count: (item: Item) => number): number {
+  return items.reduce((total, item) => total + count(item), 0);
+}
