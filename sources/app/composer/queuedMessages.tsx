@@ -46,9 +46,9 @@ function QueueRow({ sessionId, attempt, message }: QueueProps & { message: Queue
   const { id, version, displayText: text = message.text } = message;
   const name = cutText(text, 60);
 
-  const run = (title: string, action: () => Promise<void>) => async () => {
+  const run = (done: string, action: () => Promise<void>) => async () => {
     setBusy(true);
-    await attempt(title, action);
+    await attempt("The queued message", done, action);
     setBusy(false);
   };
 
@@ -64,9 +64,7 @@ function QueueRow({ sessionId, attempt, message }: QueueProps & { message: Queue
         variant="ghost"
         size="sm"
         disabled={busy}
-        onPress={run("The queued message was not sent.", () =>
-          sync.sendQueuedMessageNow(sessionId, id),
-        )}
+        onPress={run("sent", () => sync.sendQueuedMessageNow(sessionId, id))}
       />
       <IconButton
         icon="x"
@@ -74,9 +72,7 @@ function QueueRow({ sessionId, attempt, message }: QueueProps & { message: Queue
         variant="ghost"
         size="sm"
         disabled={busy}
-        onPress={run("The queued message was not removed.", () =>
-          sync.deleteQueuedMessage(sessionId, id, version),
-        )}
+        onPress={run("removed", () => sync.deleteQueuedMessage(sessionId, id, version))}
       />
     </View>
   );

@@ -131,7 +131,9 @@ test("words that are typed anew after a failed send are a new message, not its r
   await open({ sessions: { sendMessage } });
   await typeMessage("yes");
   await press("Send message");
-  expect(screen.getByRole("alert").textContent).toContain("The server cannot be reached.");
+  expect(screen.getByRole("alert").textContent).toContain(
+    "Your message may not have been sent. The server cannot be reached.",
+  );
   for (const text of ["", "yes"]) await typeMessage(text);
   await press("Send message");
   expect(new Set(sendMessage.mock.calls.map(([, , options]) => options?.localId)).size).toBe(2);

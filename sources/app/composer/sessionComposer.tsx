@@ -77,7 +77,7 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
   function send(mode: SendMode): Promise<void> {
     keepKeyboardFocus();
     const meta = definedFields({ permissionMode: pickers.permissionMode?.key });
-    return attempt(`Your message was not ${mode === "queue" ? "queued" : "sent"}.`, () =>
+    return attempt("Your message", mode === "queue" ? "queued" : "sent", () =>
       draft.submit((text, localId) =>
         mode === "queue"
           ? sync.queueMessage(id, text, { localId, meta })
@@ -88,7 +88,7 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
 
   function stop(): Promise<void> {
     keepKeyboardFocus();
-    return attempt("The agent was not stopped.", () => sessionAbort(id));
+    return attempt("The agent", "stopped", () => sessionAbort(id));
   }
 
   return (

@@ -47,8 +47,8 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
   const model = currentModel(models, textOf(config, "modelMode") ?? session.modelMode);
   const modes = getAvailablePermissionModes(family, metadata, permissionModeName);
   const efforts = effortsOf(family, model);
-  const configure = (title: string, zodaConfig: UnknownRecord) =>
-    attempt(title, () => sessionPatchMetadata(id, { zodaConfig }));
+  const configure = (subject: string, zodaConfig: UnknownRecord) =>
+    attempt(subject, "changed", () => sessionPatchMetadata(id, { zodaConfig }));
 
   return {
     // The picker groups by provider, so the pill can do without it.
@@ -56,10 +56,7 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
     availableModels: models,
     onModelModeChange({ key }) {
       const { integrationAccountId } = findOptionByKey(models, key) ?? {};
-      configure(
-        "The model was not changed.",
-        definedFields({ modelMode: key, integrationAccountId }),
-      );
+      configure("The model", definedFields({ modelMode: key, integrationAccountId }));
     },
 
     reasoningEffort:
@@ -68,7 +65,7 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
         : (textOf(config, "reasoningEffort") ?? session.thoughtMode ?? "auto"),
     availableReasoningEfforts: efforts,
     onReasoningEffortChange: (reasoningEffort) =>
-      configure("The reasoning effort was not changed.", { reasoningEffort }),
+      configure("The reasoning effort", { reasoningEffort }),
 
     permissionMode: resolveCurrentOption(modes, [
       textOf(asRecord(metadata), "currentOperatingModeZoda"),
@@ -78,7 +75,7 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
     ]),
     availableModes: modes,
     onPermissionModeChange: ({ key }) =>
-      attempt("The permission mode was not changed.", () => sessionSetPermissionMode(id, key)),
+      attempt("The permission mode", "changed", () => sessionSetPermissionMode(id, key)),
   };
 }
 

@@ -1,23 +1,29 @@
 import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
 import { TUNNEL_CLOSED } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
-import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/errors";
 import { type ReactNode, useState } from "react";
 import { View } from "react-native";
+import { describeFailure } from "../describeFailure";
 
-/** Runs an action and shows its failure under `title`. Never rejects. */
-export type Attempt = (title: string, action: () => Promise<unknown>) => Promise<void>;
+/** Runs an action and shows its failure as "<subject> was not <done>." Never rejects. */
+export type Attempt = (
+  subject: string,
+  done: string,
+  action: () => Promise<unknown>,
+) => Promise<void>;
 
 /** The notice of the composer's last failed action; the next action clears it. */
 export function useFailureNotice(): readonly [notice: ReactNode, attempt: Attempt] {
   const [failure, setFailure] = useState<{ title: string; detail: string } | null>(null);
 
-  const attempt: Attempt = async (title, action) => {
+  const attempt: Attempt = async (subject, done, action) => {
     setFailure(null);
     try {
       await action();
     } catch (error) {
-      setFailure({ title, detail: describeFailure(error) });
+      // When the connection breaks, the request may have arrived and only its response be lost.
+      const verb = isServerUnavailableError(error) ? "may not have been" : "was not";
+      setFailure({ title: `${subject} ${verb} ${done}.`, detail: describeFailure(error) });
     }
   };
 
@@ -28,14 +34,4 @@ export function useFailureNotice(): readonly [notice: ReactNode, attempt: Attemp
     </View>
   );
   return [notice, attempt];
-}
-
-function describeFailure(error: unknown): string {
-  if (isServerUnavailableError(error))
-    return "The server cannot be reached. Check your connection and try again.";
-  // The tunnel's error has neither a class nor a code, and its text means nothing to the user.
-  if (error instanceof Error && error.message === TUNNEL_CLOSED)
-    return "The connection to your computer was lost. Check that it is on and try again.";
-  // Only the message: an error's code may be one that has no sentence of its own.
-  return describeWorkbenchError(error instanceof Error ? error.message : error).message;
 }

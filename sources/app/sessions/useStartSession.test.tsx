@@ -26,3 +26,15 @@ test("a session starts with its workspace's rules and without the tools that it 
     }),
   );
 });
+
+test("a start whose outcome is unknown points to the list instead of showing the server's code", async () => {
+  const { host } = setRecordingHost(respondWith(500, { error: "internal_error" }));
+  const store = host.store;
+  store.getSnapshot().applyWorkspaces([{ id: "w1", executionEnvironmentId: "environment-1" }]);
+  const workspace = store.getSnapshot().workspaces.get("w1");
+  if (!workspace) throw new Error("The workspace was not stored.");
+
+  const { result } = renderHook(() => useStartSession(workspace));
+  await act(() => result.current.start());
+  expect(result.current.failure).toContain("look in the list");
+});

@@ -4,10 +4,14 @@ import {
   parseMcpDefaultsJson,
 } from "@zanvo/zoda/zodaSessions/defaults/mcpConfig";
 import { loadZodaGlobalDefaults } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
+import { StartSessionOutcomeUnknownError } from "@zanvo/zoda/zodaSessions/launch/launchErrors";
 import { startZodaSession } from "@zanvo/zoda/zodaSessions/launch/startSession";
 import { launchFailureSentence } from "@zanvo/zoda/zodaSessions/workbench/errors";
 import { useEffect, useRef, useState } from "react";
 import { openSession } from "../navigation";
+
+const UNCONFIRMED =
+  "The server did not confirm it. Check your connection, and look in the list before you try again.";
 
 export interface SessionStarter {
   readonly isStarting: boolean;
@@ -47,7 +51,11 @@ export function useStartSession(workspace: Workspace): SessionStarter {
       // The user may have gone on to another session or account meanwhile.
       if (isMounted.current) openSession(sessionId);
     } catch (error) {
-      setFailure(launchFailureSentence(error));
+      setFailure(
+        error instanceof StartSessionOutcomeUnknownError
+          ? UNCONFIRMED
+          : launchFailureSentence(error),
+      );
     } finally {
       setIsStarting(false);
     }

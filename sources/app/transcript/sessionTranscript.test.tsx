@@ -299,8 +299,8 @@ test("a record that poses as a group, or holds no text, does not break the trans
 test("a failed load can be retried, and an empty session says that it is empty", async () => {
   const onSessionVisible = vi.fn();
   const { show, store } = open({ onSessionVisible });
-  act(() => store.setSessionMessagesLoadState("s1", { status: "error", error: "No connection." }));
-  screen.getByText("No connection.");
+  act(() => store.setSessionMessagesLoadState("s1", { status: "error", error: "Failed to fetch" }));
+  screen.getByText(/^The server cannot be reached/);
   await press("Try again");
   expect(onSessionVisible).toHaveBeenCalledExactlyOnceWith("s1");
   show();

@@ -6,6 +6,7 @@ import { Button, EmptyState, LoadingState, Notice } from "@zanvo/zoda/ui/control
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactElement, useMemo } from "react";
 import { StyleSheet, View } from "react-native";
+import { describeFailure } from "../describeFailure";
 import { createChatRuntime } from "./chatAdapter";
 import { createPermissionHandlers } from "./permissionHandlers";
 import { TRANSCRIPT_MAX_WIDTH } from "./transcriptContext";
@@ -53,7 +54,7 @@ function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): React
           <EmptyState
             icon="triangle-alert"
             title={problem}
-            detail={error ?? undefined}
+            detail={error ? describeFailure(error) : undefined}
             actionLabel="Try again"
             onAction={retry}
           />

@@ -1,8 +1,8 @@
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
-import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { describeFailure } from "../describeFailure";
 
 export interface ForkControl {
   /** The `seq` of the message at which a fork is being made. */
@@ -52,7 +52,7 @@ export function useFork(
         // A reader who has moved on must not be pulled into the fork.
         if (isMounted.current) latestOnForked.current(fork.sessionId);
       } catch (error) {
-        setFailure(messageOf(error));
+        setFailure(describeFailure(error));
       } finally {
         isRunning.current = false;
         setPendingSeq(null);
