@@ -1,10 +1,23 @@
 import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
+import { TUNNEL_CLOSED } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/errors";
 
 /** A sentence for the user in place of a network error's own text or a server's bare code. */
 export function describeFailure(error: unknown): string {
   if (isServerUnavailableError(error))
     return "The server cannot be reached. Check your connection and try again.";
+  if (isTunnelClosed(error))
+    return "The connection to your computer was lost. Check that it is on and try again.";
   // Only the message: an error's code may be one that has no sentence of its own.
   return describeWorkbenchError(error instanceof Error ? error.message : error).message;
+}
+
+/** After such a failure the request may have arrived, and only its response be lost. */
+export function isConnectionFailure(error: unknown): boolean {
+  return isServerUnavailableError(error) || isTunnelClosed(error);
+}
+
+/** The tunnel's error has neither a class nor a code, and its text means nothing to the user. */
+function isTunnelClosed(error: unknown): boolean {
+  return error instanceof Error && error.message === TUNNEL_CLOSED;
 }

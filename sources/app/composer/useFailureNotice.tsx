@@ -1,9 +1,7 @@
-import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
-import { TUNNEL_CLOSED } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactNode, useState } from "react";
 import { View } from "react-native";
-import { describeFailure } from "../describeFailure";
+import { describeFailure, isConnectionFailure } from "../describeFailure";
 
 /** Runs an action and shows its failure as "<subject> was not <done>." Never rejects. */
 export type Attempt = (
@@ -21,8 +19,7 @@ export function useFailureNotice(): readonly [notice: ReactNode, attempt: Attemp
     try {
       await action();
     } catch (error) {
-      // When the connection breaks, the request may have arrived and only its response be lost.
-      const verb = isServerUnavailableError(error) ? "may not have been" : "was not";
+      const verb = isConnectionFailure(error) ? "may not have been" : "was not";
       setFailure({ title: `${subject} ${verb} ${done}.`, detail: describeFailure(error) });
     }
   };
