@@ -4,11 +4,11 @@ import { cutText } from "@zanvo/zoda/lib/text";
 import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
 import { sync } from "@zanvo/zoda/sync/ops/syncFacade";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
-import { Button, IconButton } from "@zanvo/zoda/ui/controls/uiKit";
+import { Button, IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useCallback, useEffect, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import type { Attempt } from "./useFailureNotice";
 
@@ -21,13 +21,31 @@ interface QueueProps {
 
 export function QueuedMessages({ sessionId, attempt }: QueueProps): ReactElement | null {
   const [queue, setQueue] = useState<readonly QueuedMessage[]>([]);
-  useEffect(() => {
-    sync
-      .listQueuedMessages(sessionId)
-      .catch((failure) => log.warn("Failed to load the queued messages.", failure));
-    return sync.subscribeQueuedMessages(sessionId, setQueue);
+  const [hasFailed, setFailed] = useState(false);
+  const load = useCallback(() => {
+    setFailed(false);
+    sync.listQueuedMessages(sessionId).catch((failure) => {
+      log.warn("Failed to load the queued messages.", failure);
+      setFailed(true);
+    });
   }, [sessionId]);
+  useEffect(() => {
+    load();
+    return sync.subscribeQueuedMessages(sessionId, (messages) => {
+      setQueue(messages);
+      setFailed(false);
+    });
+  }, [sessionId, load]);
 
+  if (hasFailed && queue.length === 0) {
+    return (
+      <Notice
+        tone="warning"
+        title="Queued messages could not be loaded."
+        action={<Button label="Try again" size="sm" onPress={load} />}
+      />
+    );
+  }
   if (queue.length === 0) return null;
   return (
     <ScrollView style={styles.queue} keyboardShouldPersistTaps="handled">

@@ -193,6 +193,30 @@ test("during a turn a message steers or is queued, as preferred or the other way
   expect([sent, screen.queryByRole("list")]).toEqual([["steer", "later"], null]);
 });
 
+test("a queue that failed to load says so until a retry succeeds", async () => {
+  const listQueuedMessages = vi.fn().mockRejectedValue(new Error("The server is busy."));
+  await open({ sessions: { listQueuedMessages } });
+  screen.getByText("Queued messages could not be loaded.");
+  listQueuedMessages.mockClear().mockResolvedValue([]);
+  await press("Try again");
+  expect(listQueuedMessages).toHaveBeenCalledOnce();
+  expect(screen.queryByText(/could not be loaded/)).toBeNull();
+});
+
+test("a send that hangs does not keep the user from stopping the agent", async () => {
+  const response = deferred();
+  const { session, updateSession } = await open({
+    sessions: { sendMessage: () => response.promise },
+  });
+  act(() => updateSession({ thinking: true }));
+  await typeMessage("not that file");
+  await press("Send message");
+  await typeMessage("");
+  await press("Stop generating");
+  expect(session()?.thinking).toBe(false);
+  await act(async () => response.resolve());
+});
+
 test("a refused stop is reported", async () => {
   const abortSession = () =>
     Promise.reject(new Error("The runtime did not accept the Stop request."));

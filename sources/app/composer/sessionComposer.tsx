@@ -119,7 +119,8 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
         onChangeText={draft.setText}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
         onSend={() => send(isWorking ? preferredMode : "steer")}
-        isSending={draft.isSending}
+        // A send can hang. Once the user has cleared its text, the button must offer Stop again.
+        isSending={draft.isSending && draft.text.trim() !== ""}
         isSendDisabled={pendingChanges > 0}
         blockSend={session.archived}
         sendBlockedReason={session.archived ? "This session is archived." : undefined}
