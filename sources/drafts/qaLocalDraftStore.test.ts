@@ -109,3 +109,12 @@ test("a checkpoint finds another window's write, and the visit stays blocked", (
   store.write(visit, "more");
   expect(storage.getItem(KEY)).toBe(mine);
 });
+
+test("two composers of one window share a visit until the last one leaves", () => {
+  const { store, visit } = openWindow();
+  const leave = store.registerVisit(store.open(scope, "ignored"));
+  leave();
+  leave();
+  expect(store.open(scope, "ignored")).toBe(visit);
+  expect(visit.activeCount).toBe(1);
+});

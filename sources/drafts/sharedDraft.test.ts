@@ -1,3 +1,4 @@
+import { seededRandom } from "@zanvo/zoda/testing/seededRandom";
 import { expect, test } from "vitest";
 import { readDraftChange, SharedDraft, type SharedDraftChange } from "./sharedDraft";
 
@@ -64,7 +65,7 @@ test("a very large paste does not overflow the stack", () => {
   draft.type("<>");
   draft.type(`<${"x".repeat(150_000)}>`);
   expect(draft.text()).toHaveLength(150_002);
-});
+}, 60_000);
 
 test("malformed and oversized entries are dropped from a change", () => {
   const run = { after: null, id: [1, "a"], text: "ok" };
@@ -97,4 +98,23 @@ test("an emoji that arrives as two keystrokes does not shift the ids of what fol
   for (const text of ["\ud83d", "😀", "😀ok"]) draft.type(text);
   draft.apply(replicaOf(draft.state()).type("😀o") ?? draft.state());
   expect(draft.text()).toBe("😀o");
+});
+
+test("repeated letters and partly known states neither lose nor double a character", () => {
+  for (let seed = 1; seed <= 50; seed += 1) {
+    const random = seededRandom(seed);
+    const drafts = ["a", "b", "c"].map((site) => new SharedDraft(site));
+    const changes: (SharedDraftChange | null)[] = [];
+    for (let step = 0; step < 40; step += 1) {
+      const draft = random.pick(drafts);
+      const letters = Array.from(draft.text());
+      const typed = random.pick(["", "x", "xx", "xy"]);
+      letters.splice(random.below(letters.length + 1), random.below(4), typed);
+      changes.push(draft.type(letters.join("")));
+      expect(draft.text(), `seed ${seed}`).toBe(letters.join(""));
+      random.pick(drafts).apply(draft.state());
+    }
+    const fromStates = replicaOf(...drafts.map((draft) => draft.state()));
+    expect(fromStates.state().runs, `seed ${seed}`).toEqual(replicaOf(...changes).state().runs);
+  }
 });

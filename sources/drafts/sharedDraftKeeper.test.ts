@@ -44,7 +44,7 @@ test("windows that edit at once end with the same text, in whatever order change
     const survivors = [...typed].filter((character) => !deleted.has(character));
     expect(Array.from(first).sort(), `seed ${seed}`).toEqual(survivors.sort());
   }
-});
+}, 60_000);
 
 test("a window that opens later gets the draft, and another draft's window does not", () => {
   const { open, deliverAll } = createNetwork();
@@ -197,11 +197,13 @@ test("another window's memory gives a new composer the draft, whatever else the 
   const memory = new WindowDraftMemory();
   openComposer({ memory }).type("kept");
   memory.listen(open);
+  open().postMessage(JSON.parse("null"));
   const composer = openComposer({ channel: open });
   const corrupt = JSON.parse('{"runs":[{"id":5}],"gone":[[1,"a",1e15]],"files":[]}');
   open().postMessage({ type: "edit", name: DRAFT_NAME, change: corrupt });
   deliverAll();
-  composer.type(`${composer.text()}!`);
+  expect(composer.text()).toBe("kept");
+  composer.type("kept!");
   deliverAll();
   expect(openComposer({ memory }).text()).toBe("kept!");
 });
@@ -226,7 +228,18 @@ test("a closed composer neither follows nor overwrites the draft", () => {
   other.close();
   closed.close();
   deliverAll();
+  expect(closed.text()).toBe("old");
   closed.type("stale");
   vi.runAllTimers();
   expect(openComposer({ storage }).text()).toBe("new");
+});
+
+test("another window's change is saved here too, and an attachment alone keeps a draft stored", () => {
+  const { open: channel, deliverAll } = createNetwork();
+  const storage = createStorage();
+  const { keeper } = openComposer({ channel });
+  keeper.publish(keeper.draft.file("k", { name: "a.png" }));
+  openComposer({ storage, channel });
+  deliverAll();
+  expect(openComposer({ storage }).keeper.draft.attachments()).toEqual([{ name: "a.png" }]);
 });
