@@ -85,6 +85,13 @@ function hold({ server }: TestSyncClient, step: Step): () => void {
   return released.resolve;
 }
 
+async function holdNextEncryption({ deps }: TestSyncClient): Promise<() => void> {
+  const late = await deps.crypto.create();
+  const released = deferred();
+  deps.crypto.create.mockImplementationOnce(() => released.promise.then(() => late));
+  return released.resolve;
+}
+
 describe.each(Object.entries(CHANGES))("when %s", (_change, change) => {
   // The next account has a session of the same id, so that no check passes for lack of a session.
   describe.each(["stays closed", "has started"])("and the next account %s", (next) => {
@@ -148,21 +155,18 @@ describe.each(Object.entries(CHANGES))("when %s", (_change, change) => {
     expect(deps.deliverSessionNotification).toHaveBeenCalledTimes(2);
   });
 
-  test.each(["key", "encryption"])("a late %s of the first account is not kept", async (step) => {
-    const arrived = deferred();
-    const first: TestSyncClient = await createTestSyncClient({
-      getAccountContentKey: async () => {
-        if (step === "key") await arrived.promise;
-        return new Uint8Array(32);
-      },
-      crypto: { create: () => arrived.promise.then(() => first.encryption) },
-    });
-    const start = first.client.start();
+  test("a late encryption of the first account does not replace the next one's", async () => {
+    const first = await createTestSyncClient();
+    const { client, server } = first;
+    const release = await holdNextEncryption(first);
+    const start = client.start();
     await advance();
     change(first);
-    arrived.resolve();
+    server.addSession(SESSION);
+    await client.start();
+    release();
     expect(await start).toBe(false);
-    expect(first.hub.transport.start).not.toHaveBeenCalled();
+    expect(client.hasKey(SESSION)).toBe(true);
   });
 });
 
@@ -195,14 +199,14 @@ test("without owner scopes the epoch alone disowns the keys", async () => {
 test.each(["key", "list", "page"])(
   "a stop while the %s is awaited voids that work and does not hold up a new start",
   async (step) => {
-    const { client, server, deps, encryption, texts } = await createTestSyncClient();
+    const first = await createTestSyncClient();
+    const { client, server, texts } = first;
     server.addSession(SESSION);
     server.append(SESSION, agentText("old"));
-    const created = deferred();
-    if (step === "key")
-      deps.crypto.create.mockImplementationOnce(() => created.promise.then(() => encryption));
     const release =
-      step === "key" ? created.resolve : server.holdNext(step === "list" ? LIST : PAGE);
+      step === "key"
+        ? await holdNextEncryption(first)
+        : server.holdNext(step === "list" ? LIST : PAGE);
     const stopped = client
       .start()
       .then(() => (step === "page" ? client.loadMessages(SESSION) : undefined));

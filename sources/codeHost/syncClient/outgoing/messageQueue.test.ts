@@ -154,3 +154,13 @@ test("sending now shows an entry that was never listed, but nothing in a deleted
   await advance();
   expect(transcript()).toBeUndefined();
 });
+
+test("an update reads the queue only while a listener remains", async () => {
+  const { client, server, hub } = await startTestSyncClient();
+  const leaves = [1, 2].map(() => client.subscribeQueuedMessages(SESSION, () => undefined));
+  for (const leave of leaves) {
+    leave();
+    await hub.update({ t: "message-queue", sid: SESSION });
+  }
+  expect(server.received(READ)).toHaveLength(1);
+});

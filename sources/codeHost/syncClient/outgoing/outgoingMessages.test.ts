@@ -225,3 +225,14 @@ test("a load that finds no rows yet keeps a first message and its turn", async (
   expect(transcript()?.loadState.status).toBe("ready");
   expect(session()?.turnInFlight).toBe(true);
 });
+
+test.each([
+  [Object.assign(new Error("Not found"), { zoda: "session_gone" }), true],
+  [new Error("Session gone"), true],
+  [Object.assign(new Error("Not found"), { status: 404 }), false],
+])("a send that fails with %s forgets the session: %s", async (failure, isForgotten) => {
+  const { client, server, session } = await startTestSyncClient();
+  server.next(POST, () => Promise.reject(failure));
+  await expect(client.sendMessage(SESSION, "hello")).rejects.toThrow();
+  expect(session() === undefined).toBe(isForgotten);
+});

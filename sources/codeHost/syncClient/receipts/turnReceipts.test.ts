@@ -155,6 +155,18 @@ describe("recovery", () => {
     expect(keptSeqs()).toEqual([1, 2, 3]);
   });
 
+  test.each([
+    ["its message's seq", { seq: 1 }],
+    ["its message's id", { id: "msg_1" }],
+  ])("adds no looked-up start that has %s", async (_name, fields) => {
+    const { client, server, keptSeqs } = await sessionWith(start());
+    const [question, marker] = server.session(SESSION).messages;
+    server.next(PAGE, () => ({ messages: [question], hasMore: false }));
+    server.next(LOOKUP, () => ({ message: { ...marker, ...fields } }));
+    await client.loadMessages(SESSION);
+    expect(keptSeqs()).toEqual([1]);
+  });
+
   test("keeps the markers that a fork copied, though they name the source session", async () => {
     const copied = { ...BINDING, sessionId: "sess_source" };
     const fields = { copiedHistoryFence: 3 };
@@ -240,7 +252,12 @@ describe("turn metadata", () => {
     expect(server.requests).toEqual([]);
 
     server.refuseNext(/turn-receipt/, 500);
-    expect(await reasonOf(SESSION)).toBe("request-failed");
+    expect(await client.readZodaTurnMetadata(SESSION, "msg_1")).toMatchObject({
+      status: "unavailable",
+      unavailableReason: "request-failed",
+      start: { state: "verified" },
+      terminal: { state: "unavailable" },
+    });
 
     server.holdNext(LOOKUP);
     const slow = reasonOf(SESSION);

@@ -323,3 +323,17 @@ test("a response that names another session is refused", async () => {
   );
   expect(sessionIds()).toEqual([SESSION]);
 });
+
+test.each([
+  { active: false, thinking: false },
+  { active: true, thinking: true },
+])("a list under way does not undo the one change to %j", async (activity) => {
+  const { client, server, hub, session } = await startTestSyncClient();
+  const release = server.holdNext(LIST);
+  const start = client.start();
+  await advance(100);
+  await hub.ephemeral({ type: "activity", id: SESSION, ...activity });
+  release();
+  await start;
+  expect(session()).toMatchObject(activity);
+});

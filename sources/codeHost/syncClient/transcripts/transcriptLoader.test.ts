@@ -262,3 +262,12 @@ test("a silent turn stays open for a minute, and closing it clears its streamed 
     [false, false],
   ]);
 });
+
+test("a first load shows as loading, and a reload as refreshing", async () => {
+  const { client, transcript } = await startTestSyncClient();
+  for (const status of ["loading", "refreshing"]) {
+    const load = client.loadMessages(SESSION, FORCE);
+    expect(transcript()?.loadState.status).toBe(status);
+    await load;
+  }
+});
