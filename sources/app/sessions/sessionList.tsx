@@ -27,11 +27,12 @@ export function SessionList({
   const account = useZanvoZodaHost().ui?.accountSession;
   const allSessions = useAllSessions();
   const { status } = useResourceLoadState("sessions");
-  const hasLoaded = status === "ready" || status === "refreshing";
-  // The list brings the keys. Until then a session has no title and would show as its id.
+  // The list brings the keys. Until then no session has a title, and each would show as its id.
+  const awaitsKeys =
+    status !== "ready" && allSessions.length > 0 && allSessions.every(({ metadata }) => !metadata);
   const sessions = useMemo(
-    () => allSessions.filter(({ archived, metadata }) => !archived && (hasLoaded || metadata)),
-    [allSessions, hasLoaded],
+    () => (awaitsKeys ? [] : allSessions.filter(({ archived }) => !archived)),
+    [allSessions, awaitsKeys],
   );
   useEffect(() => rememberSessionBaselines(sessions), [sessions]);
   const now = useMinuteClock();
@@ -56,7 +57,7 @@ export function SessionList({
         )}
         initialNumToRender={16}
         ListHeaderComponent={ListHead}
-        ListEmptyComponent={NoSessions}
+        ListEmptyComponent={<NoSessions awaitsKeys={awaitsKeys} />}
         contentContainerStyle={styles.list}
       />
     </>
@@ -103,13 +104,13 @@ function ListHead(): ReactElement {
   );
 }
 
-function NoSessions(): ReactElement | null {
+function NoSessions({ awaitsKeys }: { readonly awaitsKeys: boolean }): ReactElement | null {
   const { status } = useResourceLoadState("sessions");
   if (status === "error") return null;
-  if (status === "ready" || status === "refreshing")
+  if (!awaitsKeys && (status === "ready" || status === "refreshing"))
     return <EmptySection text="No sessions yet." />;
   return (
-    <View style={styles.inset}>
+    <View style={styles.loading}>
       <LoadingState label="Loading sessions…" />
     </View>
   );
@@ -135,6 +136,7 @@ function useMinuteClock(): number {
 
 const styles = StyleSheet.create({
   list: { paddingHorizontal: SPACING.sm, paddingBottom: SPACING.sm },
+  loading: { padding: SPACING.sm },
   failure: { marginVertical: SPACING.xs },
   inset: { paddingHorizontal: SPACING.sm },
 });
