@@ -4,6 +4,7 @@ import axe, { type AxeResults, type NodeResult } from "axe-core";
 import type { Locator, Page } from "playwright-core";
 
 const LABEL_RULE = "label-content-name-mismatch";
+const TOAST = '[role="status"]:has(> [aria-label^="Dismiss "])';
 const TASK_PANEL = '[data-testid="background-task-panel"]';
 const LIVE_WORK_ROW = '[data-testid^="pi-live-work-"]';
 
@@ -19,6 +20,8 @@ const EXCEPTIONS: readonly Exception[] = [
   // Notes, section labels and subtitles: 3.0 to 1.
   { rule: "color-contrast", textColor: DARK_THEME.textFaint, within: TASK_PANEL },
   { rule: "color-contrast", textColor: DARK_THEME.textFaint, within: LIVE_WORK_ROW },
+  // A toast's detail: 4.2 to 1.
+  { rule: "color-contrast", textColor: DARK_THEME.muted, within: TOAST },
   // "Succeeded" and "Failed": 3.5 and 4.3 to 1.
   { rule: "color-contrast", textColor: LIGHT_THEME.success, within: TASK_PANEL },
   { rule: "color-contrast", textColor: LIGHT_THEME.danger, within: TASK_PANEL },

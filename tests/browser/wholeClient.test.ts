@@ -162,6 +162,7 @@ test("a session whose list failed to load says so, and opens at the next try", a
   await page.route("**/v1/sessions", (route) => route.abort());
   await page.reload();
   await page.getByText("This session could not be loaded").waitFor();
+  expect(await page.getByText(/^sess_/).count()).toBe(0);
   await page.unrouteAll();
   // The host also retries by itself when its connection comes up, which removes the button.
   await expect
@@ -308,10 +309,16 @@ test.each(["dark", "light"])("no %s screen has a serious accessibility fault", a
   await button(page, "Continue").click();
 
   await startSession();
+  const elsewhere = deferred<null>();
+  onSend = () => elsewhere.promise;
+  await send("Change the greeting");
+  await startSession();
+  elsewhere.resolve(null);
   await send("ask me");
   await shows("I raised a question for you.");
-  await startSession();
-  await send("Change the greeting");
+  const toast = page.getByRole("status").filter({ hasText: "Run git status" });
+  await expectAccessible(toast);
+  await toast.getByRole("button", { name: "Open" }).click();
   await expectAccessible(button(page, "Allow"));
   await page.goto(site.pageUrl);
   await expectAccessible(page.getByText("Needs you"));
