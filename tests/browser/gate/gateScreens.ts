@@ -20,6 +20,11 @@ export async function chooseFromMenu(page: Page, entry: string): Promise<void> {
   await press(page, entry);
 }
 
+export async function lock(page: Page): Promise<void> {
+  await chooseFromMenu(page, "Close this account");
+  await sees(page, "Welcome back");
+}
+
 export type Protection = "device" | "passkey" | { readonly pin: string };
 
 export async function fillCreateStep(page: Page, name: string, protection: Protection = "device") {
