@@ -6,7 +6,7 @@ export interface TextSelection {
 export interface ActiveWordMatch {
   /** From the prefix, which it includes, up to the caret. */
   readonly activeWord: string;
-  /** The range of the whole word, which a chosen suggestion replaces. */
+  /** The range that a chosen suggestion replaces. It ends at the caret: what follows was not asked about. */
   readonly offset: number;
   readonly endOffset: number;
 }
@@ -27,7 +27,5 @@ export function findActiveWord(
   while (isWordCharacter(offset - 1)) offset -= 1;
   const activeWord = text.slice(offset, caret);
   if (!prefixes.some((prefix) => prefix && activeWord.startsWith(prefix))) return undefined;
-  let endOffset = caret;
-  while (isWordCharacter(endOffset)) endOffset += 1;
-  return { activeWord, offset, endOffset };
+  return { activeWord, offset, endOffset: caret };
 }

@@ -6,6 +6,7 @@ import { frameShowsFocus } from "@zanvo/zoda/ui/controls/fields/textFields";
 import { type ReactElement, type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
+import { isCompositionKey } from "./composition";
 import type { TextSelection } from "./findActiveWord";
 
 export const MULTI_TEXT_INPUT_LINE_HEIGHT = 22;
@@ -58,7 +59,8 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
   const state = useRef<TextInputState>({ text: value, selection: { start: 0, end: 0 } });
   /** A selection can only be set once the text it refers to has been rendered. */
   const pendingState = useRef<TextInputState | null>(null);
-  const skipsLineBreak = useRef(false);
+  /** The text at a handled Enter, until the phone has reported that key's line break. */
+  const textAtEnter = useRef<string | null>(null);
 
   function report(next: TextInputState): void {
     state.current = next;
@@ -71,9 +73,10 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
   }
 
   function handleChangeText(text: string): void {
-    const isSkipped = skipsLineBreak.current && text.includes("\n");
-    skipsLineBreak.current = false;
-    if (isSkipped) return;
+    const atEnter = textAtEnter.current;
+    textAtEnter.current = null;
+    // The line break may never come, and pasted or dictated text has no key press of its own.
+    if (atEnter !== null && [atEnter, value].some((base) => addsLineBreak(base, text))) return;
     // The phone reports the selection in a later event; until then the caret follows the edit.
     const { selection, text: before } = state.current;
     const caret =
@@ -85,10 +88,11 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
   function handleKeyPress(event: TextInputKeyPressEvent): void {
     const native: { key: string } & Partial<KeyboardEvent> = event.nativeEvent;
     const { key, shiftKey = false, ctrlKey = false, metaKey = false } = native;
-    const handled = !native.isComposing && props.onKeyPress?.({ key, shiftKey, ctrlKey, metaKey });
+    const handled =
+      !isCompositionKey(native) && props.onKeyPress?.({ key, shiftKey, ctrlKey, metaKey });
     if (handled) event.preventDefault();
     // The phone ignores preventDefault, so the line break of a handled Enter is dropped later.
-    skipsLineBreak.current = Boolean(handled) && key === "Enter" && !textAreaOf(input.current);
+    textAtEnter.current = handled && key === "Enter" && !textAreaOf(input.current) ? value : null;
   }
 
   /** Unlike the phone's input, a browser's text area does not grow by itself. */
@@ -151,6 +155,12 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
         { minHeight: lineHeight + paddingTop + paddingBottom },
       ]}
     />
+  );
+}
+
+function addsLineBreak(before: string, after: string): boolean {
+  return (
+    after.length === before.length + 1 && after.replaceAll("\n", "") === before.replaceAll("\n", "")
   );
 }
 

@@ -1,4 +1,5 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
+import { isCompositionKey } from "@zanvo/zoda/agentChat/shared/composition";
 import { controlFocusStyle } from "@zanvo/zoda/ui/controls/text/controlText";
 import type { ReactElement } from "react";
 import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
@@ -13,9 +14,6 @@ export interface ReasonFieldProps {
   readonly onCancel: () => void;
 }
 
-/** Safari ends a composition before the Enter that confirms it, and marks that key only by this code. */
-const COMPOSITION_KEY_CODE = 229;
-
 /** The phone reports only the key. */
 interface KeyPress {
   readonly key: string;
@@ -29,12 +27,12 @@ export function ReasonField({ onSend, onCancel, ...input }: ReasonFieldProps): R
   const { colors, typography } = useAgentUiTheme();
 
   function onKeyPress(event: TextInputKeyPressEvent): void {
-    const { key, shiftKey, isComposing, keyCode }: KeyPress = event.nativeEvent;
-    const isComposed = isComposing || keyCode === COMPOSITION_KEY_CODE;
+    const press: KeyPress = event.nativeEvent;
+    const { key, shiftKey } = press;
     if (key === "Escape") {
       event.preventDefault();
       if (input.editable) onCancel();
-    } else if (key === "Enter" && !shiftKey && !isComposed) {
+    } else if (key === "Enter" && !shiftKey && !isCompositionKey(press)) {
       event.preventDefault();
       onSend();
     }

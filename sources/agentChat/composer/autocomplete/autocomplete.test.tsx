@@ -41,6 +41,7 @@ test("the keys move through the suggestions and apply one; a press does too", as
   screen.getByText("@bee, suggestion 3 of 3");
   expect(await pressKey("Tab", { shiftKey: true })).toBe(false);
   expect(await pressKey("Enter", { isComposing: true })).toBe(false);
+  expect(await pressKey("Enter", { keyCode: 229 })).toBe(false);
   expect(await pressKey("Enter")).toBe(true);
   expect([messageInput().value, isOpen()]).toEqual(["see @bee ", false]);
 
@@ -114,7 +115,8 @@ test("grouped suggestions show their heading and the key legend", async () => {
 });
 
 test.each([
-  ["a @b|c d", "a X| d"],
+  ["a @b| d", "a X| d"],
+  ["a @b|kept d", "a X |kept d"],
   ["a @b|\nd", "a X |\nd"],
   ["a@b| c", "a@bX | c"],
 ])("a suggestion applied at %j gives %j", (before, after) => {
