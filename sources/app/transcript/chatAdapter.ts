@@ -5,7 +5,13 @@ import type {
   AgentChatSettings,
   AgentStreamingText,
 } from "@zanvo/zoda/agentChat";
-import { asRecord, nullableString, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import {
+  asRecord,
+  isFilledText,
+  nullableString,
+  textOf,
+  type UnknownRecord,
+} from "@zanvo/zoda/lib/records";
 import { visibleStreamingText } from "@zanvo/zoda/projection/messages/hiddenContent";
 import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/workflowRailPresentation";
 import { buildInvocations } from "@zanvo/zoda/projection/turns/invocations";
@@ -72,7 +78,23 @@ function withMergedCalls(messages: readonly StoreMessage[]): StoreMessage[] {
   const merged = buildInvocations(messages.filter(isShown)).map((message) =>
     withoutSettledRequest(message, settled),
   );
-  return [...merged, ...unattachedGates(messages, merged)];
+  return withUniqueIds([...merged.filter(takesRoom), ...unattachedGates(messages, merged)]);
+}
+
+/** A blank text renders nothing, so a run of them would fill the list's window with an empty page. */
+function takesRoom({ kind, text }: StoreMessage): boolean {
+  return kind !== "agent-text" || isFilledText(text);
+}
+
+/** The agent chooses the ids, and React repeats or reorders rows that share a key. */
+function withUniqueIds(messages: readonly StoreMessage[]): StoreMessage[] {
+  const taken = new Set<string>();
+  return messages.map((message, index) => {
+    let { id } = message;
+    while (taken.has(id)) id = `${id}#${index}`;
+    taken.add(id);
+    return id === message.id ? message : { ...message, id };
+  });
 }
 
 /** A plan review keeps its pending permission after its turn failed or was stopped. */

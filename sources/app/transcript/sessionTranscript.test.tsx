@@ -205,6 +205,79 @@ test("an edit shows its diff, and allowing all edits also sets the session's mod
   expect(setPermissionMode).toHaveBeenCalledExactlyOnceWith("s1", "acceptEdits");
 });
 
+test.each<[string, Record<string, unknown>, string]>([
+  ["empties a file", { path: "a", content: "" }, '"content": ""'],
+  ["joins two lines", { path: "a", old_string: "// x\n", new_string: "// x" }, "+0-1"],
+  [
+    "replaces every match",
+    { path: "a", old_string: "x", new_string: "y", replace_all: true },
+    "replace all",
+  ],
+  ["names two files", { path: "a", file_path: ".ssh/keys", content: "x" }, ".ssh/keys"],
+  ["names two texts", { path: "a", new_string: "x", content: "hidden" }, "hidden"],
+  [
+    "has a text beside its edits",
+    { path: "a", edits: [{ newText: "x" }], content: "hidden" },
+    "hidden",
+  ],
+  ["names a file in an edit", { path: "a", edits: [{ path: "hidden", newText: "x" }] }, "hidden"],
+  [
+    "holds an edit of unknown form",
+    { path: "a", edits: [{ newText: "x" }, { hidden: 1 }] },
+    "hidden",
+  ],
+])("a request shows that an edit %s", (_, input, text) => {
+  const { show, container } = open();
+  show(gateStart("zoda:edit:/a:1", "znv_edit", input));
+  expect(container.textContent).toContain(text);
+  expect(container.textContent).not.toContain("No changes");
+});
+
+test.each<[string, string, Record<string, unknown>, unknown, RegExp]>([
+  ["a command given as a list", "CodexBash", { command: ["rm", "-r"] }, "gone", /"rm".*gone/s],
+  ["a patch", "znv_apply_patch", { patch: "-old" }, "applied", /-old.*applied/s],
+  ["a failed tool", "drop_table", { table: "users" }, { exitZoda: 1, output: "no" }, /users.*no/s],
+  ["a tool with content", "post", { content: "hello" }, "posted", /hello.*posted/s],
+  ["a failed edit", "znv_edit", { path: "a", newText: "x" }, "Exit code: 1", /Exit code: 1/],
+  [
+    "output beside an error stream",
+    "Bash",
+    { command: "ls" },
+    { output: "a.ts", stderr: "" },
+    /a\.ts$/,
+  ],
+  ["a time-out", "Bash", { command: "ls" }, { stdout: "", timedOut: true }, /Timed out$/],
+  ["an exit code", "Bash", { command: "ls" }, { stdout: "", exit_zoda: 2 }, /Exit code 2$/],
+  [
+    "a commit that may have failed",
+    "Bash",
+    { command: "git commit -m 'x' && grep a" },
+    { stdout: "", exitZoda: 1 },
+    /Run git commit.*Exit code 1$/s,
+  ],
+  ["a failed commit", "Bash", { command: "git commit" }, { exitZoda: 1 }, /Run git commit/],
+])("an opened call reports %s", async (_, name, input, result, text) => {
+  const { show, container } = open();
+  show(toolStart("c1", name, input), toolEnd("c1", result), userText("Next"));
+  const header = screen.getByRole("button", { expanded: false });
+  await act(async () => header.click());
+  expect(header.parentElement?.textContent).toMatch(text);
+  expect(container.textContent).not.toContain("Committed");
+});
+
+test("a run of blank texts does not push the conversation out of the rendered rows", () => {
+  open().show(agentText("The answer"), ...Array.from({ length: 100 }, () => agentText(" ")));
+  screen.getByText("The answer");
+});
+
+test("messages that share an id each show once, in order", () => {
+  const { show, container } = open();
+  const twins = ["<one>", "<two>"].map((text) => agentText(text, { id: "same" }));
+  show(userText("<first>"), ...twins);
+  show(agentText("<first>", { id: "other" }), ...twins, agentText("<last>"));
+  expect(container.textContent?.match(/<\w+>/g)).toEqual(["<first>", "<one>", "<two>", "<last>"]);
+});
+
 test("a failed answer can be given again once the reloaded transcript still holds the request", async () => {
   const allowPermission = vi
     .fn()

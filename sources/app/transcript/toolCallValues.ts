@@ -4,13 +4,16 @@ import {
   formatAgentToolInputSummary,
 } from "@zanvo/zoda/agentChat";
 import {
-  asArray,
   asRecord,
-  isFiniteNumber,
+  isFilledText,
   nullableString,
   stringifyJson,
-  textOf,
+  type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
+import {
+  commandResultTimedOut,
+  readCommandExitZoda,
+} from "@zanvo/zoda/projection/messages/commandOutcome";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { commandNotableKind } from "@zanvo/zoda/projection/turns/notableCommands";
 import { notableRow } from "@zanvo/zoda/projection/turns/notableRows";
@@ -83,7 +86,9 @@ export function toolTitle(tool: StoreToolCall): string {
 }
 
 /** Most notable titles are in the past tense; only tests and builds can also report a failure. */
-function notableTitle({ input, result, state }: StoreToolCall): string | undefined {
+function notableTitle({ input, result, state, exitNote }: StoreToolCall): string | undefined {
+  // In "git commit && grep", the exit code that passes for the search's may be the commit's.
+  if (exitNote) return undefined;
   const kind = commandNotableKind(commandOf(input));
   const reportsFailure = state === "error" && (kind === "test" || kind === "build");
   if (!kind || (state !== "completed" && !reportsFailure)) return undefined;
@@ -92,19 +97,26 @@ function notableTitle({ input, result, state }: StoreToolCall): string | undefin
     .join("");
 }
 
-export function commandOutput({
-  result,
-  state,
-}: StoreToolCall): Pick<AgentCommandDisclosureProps, "stdout" | "stderr" | "error"> {
-  const { stdout, stderr, exitZoda } = recordOf(result);
-  if (typeof stdout !== "string" && typeof stderr !== "string") {
+export function commandOutput(
+  tool: StoreToolCall,
+): Pick<AgentCommandDisclosureProps, "stdout" | "stderr" | "error"> {
+  const { result, state } = tool;
+  const streams = recordOf(result);
+  const stdout = [streams.stdout, streams.output, streams.content].find(isFilledText);
+  if (typeof streams.stdout !== "string" && typeof streams.stderr !== "string") {
     return state === "error" ? { error: outputText(result) } : { stdout: outputText(result) };
   }
   return {
-    stdout: nullableString(stdout)?.trimEnd(),
-    stderr: nullableString(stderr)?.trimEnd(),
-    error: state === "error" && isFiniteNumber(exitZoda) ? `Exit code ${exitZoda}` : null,
+    stdout: stdout?.trimEnd(),
+    stderr: nullableString(streams.stderr)?.trimEnd(),
+    error: state === "error" || tool.exitNote ? failureText(streams) : null,
   };
+}
+
+function failureText(result: UnknownRecord): string | null {
+  if (commandResultTimedOut(result)) return "Timed out";
+  const exit = readCommandExitZoda(result);
+  return exit === null ? null : `Exit code ${exit}`;
 }
 
 /** The result's text, or the result as JSON when it has none. */
@@ -132,21 +144,47 @@ export interface FileEdit {
   readonly newText: string;
   /** False when the texts are fragments, whose line numbers are not the file's. */
   readonly isWholeFile: boolean;
+  /** The change is made wherever the old text occurs. */
+  readonly replacesAll: boolean;
 }
 
-/** Empty unless every change that the call makes can be shown as a diff. */
+const PATH_FIELDS = ["path", "file_path", "filePath"];
+const OLD_TEXT_FIELDS = ["old_string", "oldText"];
+const NEW_TEXT_FIELDS = ["new_string", "newText", "content"];
+
+/**
+ * Empty unless every change that the call makes can be shown as a diff. Tools name their fields
+ * differently, so a call that fills two names for one thing could show one and carry out the other.
+ */
 export function fileEdits(input: unknown): FileEdit[] {
   const fields = recordOf(input);
-  const filePath =
-    textOf(fields, "path") ?? textOf(fields, "file_path") ?? textOf(fields, "filePath");
-  if (!filePath) return [];
-  const changes = Array.isArray(fields.edits) ? asArray(fields.edits).map(asRecord) : [fields];
-  const edits = changes.flatMap((change): FileEdit[] => {
-    const oldText = nullableString(change.old_string ?? change.oldText);
-    const newText = nullableString(change.new_string ?? change.newText ?? change.content);
-    return newText === null
-      ? []
-      : [{ filePath, oldText: oldText ?? "", newText, isWholeFile: oldText === null }];
-  });
+  const listed = Array.isArray(fields.edits) ? fields.edits.map(asRecord) : null;
+  if (listed && valuesOf([fields], NEW_TEXT_FIELDS).length > 0) return [];
+  const changes = listed ?? [fields];
+  const [path, ...otherPaths] = valuesOf([fields, ...changes], PATH_FIELDS);
+  if (!isFilledText(path) || otherPaths.length > 0) return [];
+  const edits = changes.flatMap((change) => fileEdit(path.trim(), change) ?? []);
   return edits.length === changes.length ? edits : [];
+}
+
+function fileEdit(filePath: string, change: UnknownRecord): FileEdit | null {
+  const [oldText, ...otherOld] = valuesOf([change], OLD_TEXT_FIELDS);
+  const [newText, ...otherNew] = valuesOf([change], NEW_TEXT_FIELDS);
+  if (typeof newText !== "string" || otherOld.length + otherNew.length > 0) return null;
+  const edit = { filePath, replacesAll: change.replace_all === true };
+  if (typeof oldText !== "string") {
+    // The file's old text is unknown, so a diff would report "No changes" for emptying it.
+    return newText === "" ? null : { ...edit, oldText: "", newText, isWholeFile: true };
+  }
+  // The diff ignores a final line feed, but adding or removing one splits or joins two lines.
+  const movesLineEnd = oldText && newText && oldText.endsWith("\n") !== newText.endsWith("\n");
+  const end = movesLineEnd ? "\n" : "";
+  return { ...edit, oldText: oldText + end, newText: newText + end, isWholeFile: false };
+}
+
+/** The distinct values that the records hold under these names. */
+function valuesOf(records: readonly UnknownRecord[], names: readonly string[]): unknown[] {
+  return [...new Set(records.flatMap((record) => names.map((name) => record[name])))].filter(
+    (value) => value !== undefined && value !== null,
+  );
 }

@@ -11,14 +11,14 @@ import {
   type AgentToolRendererOptions,
   type AgentToolViewProps,
   adaptAgentToolViewComponent,
-  getAgentMinimalExpandableBody,
 } from "@zanvo/zoda/agentChat";
 import { isFilledText, nullableString, textOf } from "@zanvo/zoda/lib/records";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { commandOf, recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ComponentType, ReactElement, ReactNode } from "react";
-import { ScrollView } from "react-native";
+import { ScrollView, View } from "react-native";
 import { CodeBlock, CodeText } from "./codeBlock";
 import { byPosition } from "./markdownText";
 import { MarkdownView } from "./markdownView";
@@ -81,10 +81,10 @@ function EditView({ tool }: AgentToolViewProps): ReactNode {
   // Many separate diffs would freeze the screen.
   if (edits.length === 0 || edits.length > MAX_DIFFS || tool.state === "error")
     return <OneLineView tool={tool} />;
-  return byPosition(edits, ({ isWholeFile, ...edit }) => (
+  return byPosition(edits, ({ isWholeFile, replacesAll, ...edit }) => (
     <AgentDiffDisclosure
       {...edit}
-      kindLabel={isWholeFile ? "write" : "edit"}
+      kindLabel={isWholeFile ? "write" : replacesAll ? "replace all" : "edit"}
       showLineNumbers={isWholeFile}
       defaultExpanded={awaitsPermission(tool)}
       renderDiff={renderDiff}
@@ -117,9 +117,27 @@ function oneLineBody(tool: StoreToolCall): ReactNode {
   const { plan } = recordOf(input);
   if (tool.name === PLAN_REVIEW_TOOL && isFilledText(plan)) return <MarkdownView text={plan} />;
   if (awaitsPermission(tool)) return codeBody(asJson(input));
-  if (tool.state === "error")
-    return <AgentToolError message={outputText(tool.result) || "The tool failed."} />;
-  return codeBody(getAgentMinimalExpandableBody(tool) ?? outputText(tool.result));
+  const request = isDescribedByTitle(tool.name) ? null : codeBody(asJson(input));
+  const output = outputText(tool.result);
+  const outcome =
+    tool.state === "error" ? (
+      <AgentToolError message={output || "The tool failed."} />
+    ) : (
+      codeBody(output)
+    );
+  if (!request || !outcome) return request ?? outcome;
+  return (
+    <View style={{ gap: SPACING.s }}>
+      {request}
+      {outcome}
+    </View>
+  );
+}
+
+/** For any other tool, only its input says what the agent did. */
+function isDescribedByTitle(toolName: string): boolean {
+  const kind = toolKindOf(toolName);
+  return toolName === "file" || kind === "read" || kind === "search" || kind === "list";
 }
 
 function codeBody(text: string): ReactNode {
