@@ -224,3 +224,14 @@ test.each(["key", "list", "page"])(
     expect(texts()).toEqual(["new"]);
   },
 );
+
+test("an encryption that arrives after a stop does not restart the client", async () => {
+  const first = await createTestSyncClient();
+  const release = await holdNextEncryption(first);
+  const start = first.client.start();
+  await advance();
+  first.client.stop();
+  release();
+  expect(await start).toBe(false);
+  expect(first.hub.transport.start).not.toHaveBeenCalled();
+});
