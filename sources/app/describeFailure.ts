@@ -1,4 +1,5 @@
 import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
+import { MACHINE_STOPPED_ANSWERING } from "@zanvo/zoda/host/multiDevice/tunnelExchange";
 import { TUNNEL_CLOSED } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/errors";
 
@@ -6,7 +7,7 @@ import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/error
 export function describeFailure(error: unknown): string {
   if (isServerUnavailableError(error))
     return "The server cannot be reached. Check your connection and try again.";
-  if (isTunnelClosed(error))
+  if (isTunnelLost(error))
     return "The connection to your computer was lost. Check that it is on and try again.";
   // Only the message: an error's code may be one that has no sentence of its own.
   return describeWorkbenchError(error instanceof Error ? error.message : error).message;
@@ -14,10 +15,12 @@ export function describeFailure(error: unknown): string {
 
 /** After such a failure the request may have arrived, and only its response be lost. */
 export function isConnectionFailure(error: unknown): boolean {
-  return isServerUnavailableError(error) || isTunnelClosed(error);
+  return isServerUnavailableError(error) || isTunnelLost(error);
 }
 
-/** The tunnel's error has neither a class nor a code, and its text means nothing to the user. */
-function isTunnelClosed(error: unknown): boolean {
-  return error instanceof Error && error.message === TUNNEL_CLOSED;
+/** The tunnel's errors have neither a class nor a code, so they are recognized by their text. */
+function isTunnelLost(error: unknown): boolean {
+  return (
+    error instanceof Error && [TUNNEL_CLOSED, MACHINE_STOPPED_ANSWERING].includes(error.message)
+  );
 }

@@ -2,6 +2,8 @@ import { abortError, isAbortError, onAbort } from "@zanvo/zoda/lib/abort";
 import { decodeBase64, type TunnelChunkFrame, type TunnelFrame } from "./tunnelFrames";
 import { hasNoBody, TunnelResponse } from "./tunnelResponse";
 
+export const MACHINE_STOPPED_ANSWERING = "The machine stopped answering.";
+
 type Bytes = Uint8Array<ArrayBuffer>;
 
 /**
@@ -62,7 +64,7 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
   function restartIdleTimer(): void {
     clearTimeout(idleTimer);
     if (isOver) return;
-    idleTimer = setTimeout(() => abandon(new Error("The machine stopped answering.")), idleLimitMs);
+    idleTimer = setTimeout(() => abandon(new Error(MACHINE_STOPPED_ANSWERING)), idleLimitMs);
   }
 
   function end(abandoned: boolean): void {
