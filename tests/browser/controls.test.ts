@@ -357,9 +357,6 @@ async function movingElements(): Promise<string[]> {
   await page.clock.runFor(1000);
   return watch.evaluate(({ moving, observer }) => {
     observer.disconnect();
-    // The start-up spinner turns on purpose, because it is the only sign of progress there.
-    const spinner = "[aria-label='Start-up visuals'] [role=progressbar] > [style*=rotate]";
-    for (const element of document.querySelectorAll(spinner)) moving.delete(element);
     return [...moving].map((node) => (node instanceof Element ? node.outerHTML.slice(0, 200) : ""));
   });
 }
