@@ -15,6 +15,8 @@ import { safeSessionPreviewText } from "./previewText";
 import { deriveLastMessagePreview, resolveSessionPreview } from "./sessionPreview";
 import { formatCompactAge, sessionPreviewText } from "./sessionRowText";
 
+const [SECRET, MASK] = ["TOKEN=abcdefgh12345678", "[Sensitive value hidden]"];
+
 it.each([
   ["Fix **the** [docs](docs/a) ![logo](a.png) [x][1]", "Fix the docs logo x"],
   ["[a [b](c) [d] e", "a [b [d] e"],
@@ -25,7 +27,7 @@ it.each([
   [" \n", null],
   ["a ".repeat(120).concat("b"), `${"a ".repeat(119)}a…`],
   // Removing the doubled underscore first would hide the token from the detectors.
-  ["glpat-abcdefghi__jklmnopqr", "[Sensitive value hidden]"],
+  ["glpat-abcdefghi__jklmnopqr", MASK],
 ])("previews %j", (text, preview) => {
   expect(safeSessionPreviewText(text)).toBe(preview);
 });
@@ -59,6 +61,9 @@ describe("deriveLastMessagePreview", () => {
       "Running make check",
       [toolStart("a", "sh", { command: "make check" }), toolStart("b", "plain"), toolEnd("b", "")],
     ],
+    [MASK, [agentText(SECRET)]],
+    [MASK, [toolStart("c", "sh", { command: SECRET })]],
+    [MASK, [toolStart("c", "sh", {}, { title: SECRET })]],
     ["plain", [toolStart("b", "plain")]],
     ["No messages yet", [toolEnd("c", "")]],
     [null, [turnStart(), toolEnd("c", "")]],
@@ -121,6 +126,7 @@ it("prefers streaming text, then the preview, then the summary for a session's r
     metadata: { summary: { text: "summary" } },
   };
   expect(sessionPreviewText(session, { text: "**live**", thinking: false })).toBe("live");
+  expect(sessionPreviewText(session, { text: SECRET, thinking: false })).toBe(MASK);
   expect(sessionPreviewText(session, { text: "hm", thinking: true })).toBe("stored");
   expect(sessionPreviewText({ ...session, lastMessagePreview: null })).toBe("summary");
   expect(sessionPreviewText({ lastMessageAt: 1 })).toBe("No final message");

@@ -4,7 +4,13 @@ import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { toStoreMessage } from "../messages/rowMessage";
 import { readSessionEnvelope, type TranscriptRows } from "../messages/sessionEnvelope";
 import { rowContentRole } from "./contentRoles";
-import { isGenericTurnEndText, safeSessionPreviewText, sessionLimitPreview } from "./previewText";
+import {
+  isGenericTurnEndText,
+  SENSITIVE_VALUE_MASK,
+  safeSessionPreviewText,
+  sessionLimitPreview,
+} from "./previewText";
+import { containsSensitiveValue } from "./sensitiveValues";
 import { computeTurnState } from "./turnState";
 
 /** How many of its last rows a session record carries. */
@@ -133,7 +139,9 @@ function toolLabel({ text, tool }: StoreMessage): string {
   if (text && text !== tool?.name) return text;
   const { command, cmd, description, title } = asRecord(tool?.input);
   const subject = [command, cmd, description, title].find(isFilledText);
-  return subject === undefined ? (text ?? "") : `Running ${subject}`;
+  if (subject === undefined) return text ?? "";
+  // "TOKEN=… curl" is detected only at the start of a line, so the prefix would get it past the mask.
+  return containsSensitiveValue(subject) ? SENSITIVE_VALUE_MASK : `Running ${subject}`;
 }
 
 function placeholderPreview(rows: TranscriptRows): string | null {
