@@ -41,7 +41,9 @@ test("a stop blocks another for at least 300 ms, unless it fails", async () => {
   vi.useFakeTimers();
   const onAbort = vi.fn(async () => {});
   renderComposer({ showAbortButton: true, onAbort });
+  expect(await pressKey("Escape")).toBe(false);
   await press("Stop generating");
+  expect(canPress()).toBe(false);
   await act(() => vi.advanceTimersByTimeAsync(299));
   expect(await pressKey("Escape", { ctrlKey: true })).toBe(false);
   await act(() => vi.advanceTimersByTimeAsync(1));

@@ -40,6 +40,7 @@ test.each<[string, AgentChatMessage[], string]>([
     [keyless("a", 0), keyless("b", 1001), keyless("c", 1500), keyless("d", 900)],
     "a run(b c d)",
   ],
+  ["turns stay apart", [a, b, toolCall("c", {}, { turn: "t2" })], "a b c"],
   ["loop rounds stay apart", [a, b, toolCall("c", {}, { workflowRound: 2 })], "a b c"],
 ])("runs of one tool: %s", (_, messages, expected) => {
   expect(groupConsecutiveTools(messages).map(show).join(" ")).toBe(expected);
@@ -110,6 +111,13 @@ test.each<[string, AgentChatMessage[], Partial<BuildAgentDisplayItemsInput>, str
     {},
     "lost work(a)",
   ],
+  [
+    "a request is not part of the step before it",
+    [agentText("say"), toolCall("gated", { permission: { id: "g", status: "pending" } })],
+    {},
+    "say gated",
+  ],
+  ["another agent's text is no answer", [a, agentText("x", { agent: "b" })], {}, "work(a) x"],
   ["a hidden text ends a reasoning step", [thought("t"), blank, a], {}, "work(t a)"],
   ["but not a tool step", [agentText("say"), blank, a], {}, "work(step(say a))"],
   [
@@ -145,6 +153,13 @@ test("a rebuild keeps the list when nothing changed, and otherwise every untouch
   expect(shareUnchangedDisplayItems(previous, build([a, b, gap, d]))).toBe(previous);
   const next = shareUnchangedDisplayItems(previous, build([a, b, gap, { ...d }]));
   expect(next.map((item, index) => item === previous[index])).toEqual([true, true, false]);
+});
+
+test.each([
+  ["a call that joins a group", [a, b, c], [a, b, c, toolCall("d")]],
+  ["the removal of the last message", [answer, userText("u")], [answer]],
+])("a rebuild shows %s", (_, before, after) => {
+  expect(shareUnchangedDisplayItems(build(before), build(after))).toEqual(build(after));
 });
 
 describe("render state", () => {

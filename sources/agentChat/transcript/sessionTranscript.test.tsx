@@ -61,6 +61,17 @@ describe.each([
     await screen.findByText("next");
   });
 
+  test("the newest row is at the bottom, and rows follow the session and the settings", async () => {
+    const { chat, renderMessage } = await open();
+    const rows = screen.getAllByText(/question|answer/).map((row) => row.textContent);
+    // The phone's list is rendered upside down.
+    expect(isNativeBuild ? rows.reverse() : rows).toEqual(["question", "answer"]);
+    for (const change of [{ session: { thinking: true } }, { settings: { a: 1 } }]) {
+      act(() => chat.change(change));
+      expect(renderMessage.mock.lastCall?.[0].state).toMatchObject(change);
+    }
+  });
+
   test("a row can stop the following; the pill or another session resumes it", async () => {
     const { onStuckToBottomChange, switchSession } = await open();
     const pill = () => screen.queryByRole("button", { name: "Jump to latest message" });

@@ -5,6 +5,7 @@ import { AgentToolError } from "../toolFrame";
 import { AgentCommandDisclosure } from "./commandDisclosure";
 import { AgentDiffDisclosure } from "./diffDisclosure";
 import { AgentEditedFilesSummary } from "./editedFilesSummary";
+import { createAgentFilePreview } from "./filePreview";
 import { AgentMinimalToolDisclosure } from "./minimalDisclosure";
 import { AgentReadFileDisclosure } from "./readFileDisclosure";
 
@@ -28,6 +29,7 @@ test("a disclosure without a body is disabled, and a host may leave out its chev
 test.each([
   [{ stdout: " \n", cwd: "" }, "$lsCommand completed with no output"],
   [{ stdout: "\nout\n", stderr: "err", error: " ", cwd: "/a" }, "cwd /a$ls\nout\nerr"],
+  [{ error: "Exit code 2" }, "$lsExit code 2"],
 ])("a command with %j", (props, body) => {
   const { container } = render(<AgentCommandDisclosure summary="Run" command="ls" {...props} />);
   expect(container.textContent).toBe("Run›");
@@ -76,6 +78,11 @@ test("the edited-files summary keeps one row open and reveals the rest on review
   expect(openDiffs()).toEqual(["diff of b"]);
   screen.getByText("d.ts");
   expect(screen.queryByText(/^Show/)).toBeNull();
+});
+
+test("a file that is too short for the toggle is not cut", () => {
+  const content = `${"x\n".repeat(15)}last`;
+  expect(createAgentFilePreview(content, false)).toMatchObject({ text: content, isLong: false });
 });
 
 test("a long file stays fully shown after its disclosure was closed and reopened", () => {

@@ -265,6 +265,36 @@ test.each<[string, string, Record<string, unknown>, unknown, RegExp]>([
   expect(container.textContent).not.toContain("Committed");
 });
 
+test("a failed turn shows its commentary, its calls with their outcomes, and its error", () => {
+  const { show, container } = open();
+  const read = (id: string, isError = false) => [
+    toolStart(id, "znv_read", { path: id }),
+    toolEnd(id, "text", { isError }),
+  ];
+  show(
+    event({ t: "text", text: "Hm", thinking: true }),
+    ...[read("a"), read("b", true), read("c")].flat(),
+    agentText("Trying again"),
+    ...read("d", true),
+    turnEnd("failed"),
+  );
+  expect(container.textContent).toMatch(
+    /Read 3 files.*Trying again.*Read d.*stopped with an error/,
+  );
+  expect(screen.getAllByRole("img", { name: "Failed" })).toHaveLength(2);
+});
+
+test("a text beyond the formatting limits and a call of many edits show whole, in few views", () => {
+  const { show, container } = open();
+  const edits = Array.from({ length: 101 }, (_, line) => ({ newText: `line ${line}` }));
+  show(
+    agentText(`${"*a".repeat(20_000)}last`),
+    gateStart("zoda:edit:/a:1", "znv_edit", { path: "a", edits }),
+  );
+  expect(container.textContent).toMatch(/last.*line 100/s);
+  expect(container.querySelectorAll("*").length).toBeLessThan(200);
+});
+
 test("a run of blank texts does not push the conversation out of the rendered rows", () => {
   open().show(agentText("The answer"), ...Array.from({ length: 100 }, () => agentText(" ")));
   screen.getByText("The answer");

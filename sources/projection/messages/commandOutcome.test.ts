@@ -40,6 +40,14 @@ it.each<[string, number, string | null]>([
   expect(benignExitNote(command, { exitZoda })).toBe(note);
 });
 
+it("does not excuse a search that timed out", () => {
+  expect(benignExitNote("grep x", { exitZoda: 1, timedOut: true })).toBeNull();
+});
+
+it("looks for redirections in linear time", () => {
+  expect(benignExitNote(`grep${" ".repeat(400_000)}x`, { exitZoda: 1 })).toBe("no match");
+});
+
 it("reads a session limit whole or not at all", () => {
   const limit = { kind: "cost", used: 0, limit: 5, source: "account_budget", scope: "child" };
   expect(readSessionLimit({ ...limit, extra: 1 })).toEqual(limit);

@@ -94,12 +94,29 @@ describe("toStoreMessage", () => {
       event({ t: "turn-end", status: "failed", zoda: "disk_full" }),
       { kind: "agent-error", text: "The agent stopped with an error." },
     ],
+    [
+      "a turn that carries its provider's report",
+      event({ t: "turn-end", status: "failed", providerFailure: { message: "Key revoked" } }),
+      { text: "Key revoked" },
+    ],
+    ["an agent's hidden block", agentText("a<zn-hide>{}</zn-hide>"), { text: "a" }],
+    ["an unknown record's hidden block", { text: "a<zn-hide>{}</zn-hide>" }, { text: "a" }],
+    ["a notice's summary", event({ t: "service", text: "long", summary: "s" }), { text: "s" }],
+    [
+      "a call that reports an error",
+      toolEnd("c", "", { isError: true }),
+      { tool: { state: "error" } },
+    ],
+    ["an envelope without a text id", agentText("a", { id: 5 }), { id: "m1", role: "session" }],
+    ["an envelope without an event", event({}, { ev: null }), { id: "m1", role: "session" }],
   ])("projects %s", (_name, record, expected) => {
     expect(project(record)).toMatchObject(expected);
   });
 
   it.each<[string, unknown]>([
     ["a mistyped thinking flag", event({ t: "text", text: "a", thinking: "yes" })],
+    ["a text that is none", event({ t: "text", text: {} })],
+    ["a notice without text", event({ t: "service", text: {} })],
     ["a steering echo", notice("", "detail", "User: go on")],
     ["a notice from the user's role", event({ t: "service", text: "a" }, { role: "user" })],
     ["a completed turn", turnEnd("completed")],

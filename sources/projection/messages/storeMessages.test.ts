@@ -13,6 +13,7 @@ import {
 } from "../testing/transcriptRows";
 import { normalizeSseNotification } from "./notificationRecords";
 import { buildStoreMessages } from "./storeMessages";
+import { projectSessionTurnUsage } from "./turnUsage";
 import {
   workflowCompletionFromCommandRuntime,
   workflowCompletionText,
@@ -96,6 +97,21 @@ describe("buildStoreMessages", () => {
       [notice("turn.exhausted", "warning", "Out"), turnEnd("exhausted")],
       [{ text: "Out" }],
     ],
+    [
+      "a stop that only the turn's end reports",
+      [notice("turn.outcome-unknown", "error", "Lost"), turnEnd("cancelled")],
+      [{ kind: "agent-event", userStopped: true }],
+    ],
+    [
+      "an unknown outcome that nobody asked for",
+      [turnEnd("outcome-unknown")],
+      [{ kind: "agent-error" }],
+    ],
+    [
+      "each of two errors",
+      [notice("a", "error", "First"), notice("b", "error", "Second")],
+      [{ text: "First" }, { text: "Second" }],
+    ],
   ])("shows %s once", (_name, records, expected) => {
     expect(messagesOf(...records)).toMatchObject(expected);
   });
@@ -165,6 +181,23 @@ describe("usage", () => {
     expect(latestUsage).toMatchObject({ inputTokens: 10, timestamp: 9000 });
   });
 
+  it("adds up the costs of each model, and observes a repeated row once", () => {
+    const call = (model: string, totalMicros: number) => usage({ model, cost: { totalMicros } });
+    const rows = transcript(call("a", 1), call("b", 2), call("a", 4));
+    expect(
+      buildStoreMessages(rows).reducerState?.zodaUsage?.session.providerModelBuckets,
+    ).toMatchObject([
+      { model: "a", costMicros: 5 },
+      { model: "b", costMicros: 2 },
+    ]);
+    expect(projectSessionTurnUsage([...rows, ...rows]).observations).toHaveLength(3);
+  });
+
+  it("gives no duration to a turn that ends before it starts", () => {
+    const rows = transcript(turnStart({}, { time: 9 }), turnEnd("completed", { time: 1 }));
+    expect(projectSessionTurnUsage(rows).turns.get("t1")?.elapsedMs).toBeNull();
+  });
+
   it("times a turn only when it has exactly one start and one end", () => {
     const twice = { turn: "__proto__", time: 1 };
     const turnUsage = build(
@@ -223,6 +256,22 @@ describe("workflow rails", () => {
       [2, "Loop started · ×2", undefined],
     ]);
     expect(commandRuntime).toEqual({ loopActive: false, loopStatus: "done", loopCount: 2 });
+  });
+
+  it.each<[string, unknown[], object | null, boolean]>([
+    ["has completed", [], null, true],
+    ["reported an error", [notice("x", "error", "No")], null, false],
+    ["runs another loop", [], { loopActive: true }, false],
+  ])("shows a completion only when it holds: a turn that %s", (_name, more, state, isShown) => {
+    const messages = messagesOf(agentText("go", { role: "user" }), ...loop, ...more);
+    const shown = applyWorkflowRailPresentation(messages, state);
+    expect(shown.some(({ workflowCompletion }) => workflowCompletion)).toBe(isShown);
+  });
+
+  it("does not let a new loop inherit the status of the one before", () => {
+    expect(build(...loop, runtime({ loopActive: true })).commandRuntime).not.toHaveProperty(
+      "loopStatus",
+    );
   });
 
   it("ends the rail of a turn that did not complete on its last message", () => {

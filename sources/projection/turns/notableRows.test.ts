@@ -45,6 +45,13 @@ it.each<[string, unknown, string | undefined]>([
   );
 });
 
+it.each([
+  ["running", "Build · tsc"],
+  ["error", "Build · tsc · [bad:failed]"],
+])("does not report a build in the state %s as passed", (state, title) => {
+  expect(titleOf(notableRow("build", null, { command: "tsc" }, null, state))).toBe(title);
+});
+
 it.each<[string, object, string]>([
   ["message-sent", { sessionId: "s1", message: "hello" }, "Sent message to Helper “hello”"],
   [

@@ -15,7 +15,7 @@ import {
 } from "../testing/transcriptRows";
 import { hasPendingStructuredQuestion, structuredQuestionFromMessage } from "./structuredQuestion";
 import { computeTurnState, reconcileAuthoritativeSessionActivity } from "./turnState";
-import { findUndeliveredMessages } from "./undeliveredMessages";
+import { findUndeliveredMessages, sameUndelivered } from "./undeliveredMessages";
 
 const choices = (...ids: string[]) => ids.map((id) => ({ id, label: id, description: id }));
 const question = {
@@ -56,6 +56,11 @@ describe("computeTurnState", () => {
       [start, turnEnd("completed"), degraded],
       { attention: "warning" },
     ],
+    ["a failure of another turn", [turnStart({}, { turn: "t2" }), failure], { inFlight: true }],
+    ["an error that does not end the turn", [start, notice("x", "error", "")], { inFlight: true }],
+    ["a turn after a cancelled one", [start, turnEnd("cancelled"), start], { inFlight: true }],
+    ["a turn after a failed one", [start, turnEnd("failed"), start], { inFlight: true }],
+    ["a warning of an earlier turn", [notice("x", "warning", ""), start, turnEnd("completed")], {}],
     ["an open gate", [start, gate], awaiting],
     ["an open question", [start, toolStart("q", "znv_ask", question)], awaiting],
     ["a gate that its turn outlived", [start, gate, turnEnd("completed")], {}],
@@ -75,6 +80,8 @@ describe("computeTurnState", () => {
 
   it("ignores copied history", () => {
     expect(computeTurnState(transcript(start, gate), messagesOf(start, gate), 2)).toEqual(IDLE);
+    const forked = [start, gate, agentText("own")];
+    expect(computeTurnState(transcript(...forked), messagesOf(...forked), 2)).toEqual(IDLE);
   });
 
   it("no longer waits for a question that the user wrote past", () => {
@@ -101,6 +108,13 @@ describe("findUndeliveredMessages", () => {
     ["after an accepted turn", [userText("old"), accepted, turnEnd("completed")], 0, "resume"],
     ["after a turn without an accepted message", [turnStart(), turnEnd("completed")], 0, "resend"],
     ["during a turn", [accepted], 0, "resend"],
+    [
+      "during a later turn",
+      [accepted, turnEnd("completed"), userText("old"), accepted],
+      0,
+      "resend",
+    ],
+    ["but not what a turn took in", [accepted, userText("old"), turnEnd("completed")], 0, "resume"],
     ["after copied history", [userText("old"), agentText("old")], 2, "resume"],
   ])("finds input %s", (_name, records, inertPrefixSeq, kind) => {
     const rows = transcript(
@@ -116,6 +130,12 @@ describe("findUndeliveredMessages", () => {
         { text: "b", meta: null },
       ],
     });
+  });
+
+  it("compares two findings by their messages", () => {
+    const find = (...records: unknown[]) => findUndeliveredMessages(transcript(...records));
+    expect(sameUndelivered(find(userText("a")), find(userText("a")))).toBe(true);
+    expect(sameUndelivered(find(userText("a")), find(accepted, userText("b")))).toBe(false);
   });
 
   it("skips what the daemon wrote in the user's name", () => {

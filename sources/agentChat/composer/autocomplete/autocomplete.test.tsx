@@ -1,8 +1,9 @@
-import { act, render, renderHook, screen } from "@testing-library/react";
+import { act, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { createRef } from "react";
 import { Text, type View } from "react-native";
 import { expect, test, vi } from "vitest";
+import { findActiveWord } from "../../shared/findActiveWord";
 import {
   always,
   measureViews,
@@ -50,6 +51,15 @@ test("the keys move through the suggestions and apply one; a press does too", as
   expect(messageInput().value).toBe("@ape ");
 });
 
+test("a suggestion inside the text leaves the caret behind it; a selected range gets none", async () => {
+  renderComposer({ autocompleteSuggestions: files });
+  const target = { value: "@b and more", selectionStart: 2, selectionEnd: 2 };
+  await act(async () => void fireEvent.change(messageInput(), { target }));
+  await pressKey("Enter");
+  expect([messageInput().value, messageInput().selectionEnd]).toEqual(["@bee and more", 4]);
+  expect(findActiveWord("@b and", { start: 2, end: 6 }, ["@"])).toBeUndefined();
+});
+
 test("Escape dismisses the list before it stops the agent, until the text changes", async () => {
   const onAbort = vi.fn();
   const update = renderComposer({ autocompleteSuggestions: files, showAbortButton: true, onAbort });
@@ -84,6 +94,17 @@ test("a response to an earlier query is dropped, and the highlight is clamped", 
   rerender("@a");
   await act(async () => slow.resolve([entry("@xylophone")]));
   expect([result.current[0].length, result.current[1]]).toEqual([2, 1]);
+});
+
+test("the failure of an earlier query leaves the current suggestions", async () => {
+  const slow = deferred<AgentInputSuggestion[]>();
+  const source: SuggestionSource = (word) => (word === "@x" ? slow.promise : files(word));
+  const { result, rerender } = renderHook((query) => useActiveSuggestions(query, source), {
+    initialProps: "@x",
+  });
+  await act(async () => rerender("@a"));
+  await act(async () => slow.reject(new Error("Offline")));
+  expect(result.current[0]).toHaveLength(2);
 });
 
 test("the highlight can follow its entry and stop at the ends of the list", async () => {

@@ -70,6 +70,26 @@ test.each([
   expect(choices()).toEqual(expected);
 });
 
+test("of one model on two accounts, only the chosen one is checked", async () => {
+  const availableModels = ["Home", "Work"].map((name) => ({
+    key: "big",
+    selectionKey: name,
+    name,
+  }));
+  renderComposer({ modelMode: availableModels[1], availableModels, onModelModeChange: () => {} });
+  await press(/^Model:/);
+  expect(screen.getByRole("radio", { checked: true }).getAttribute("aria-label")).toBe("Work");
+});
+
+test("a chosen permission mode reaches the host", async () => {
+  const onPermissionModeChange = vi.fn();
+  const availableModes = ["Yolo", "Plan"].map((name) => ({ key: name.toLowerCase(), name }));
+  renderComposer({ permissionMode: availableModes[0], availableModes, onPermissionModeChange });
+  await press(/^Permission mode/);
+  await press("Plan", "radio");
+  expect(onPermissionModeChange).toHaveBeenCalledExactlyOnceWith(availableModes[1]);
+});
+
 test("a choice is ignored once the configuration is disabled", async () => {
   const onReasoningEffortChange = vi.fn();
   const update = renderComposer({ reasoningEffort: "low", onReasoningEffortChange });
