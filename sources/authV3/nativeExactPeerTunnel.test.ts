@@ -1,5 +1,11 @@
 import { encodeBase64Url } from "@zanvo/zoda/lib/bytes";
-import { cryptoReady, exchangeKeyPair, randomBytes } from "@zanvo/zoda/platform/crypto";
+import {
+  cryptoReady,
+  exchangeKeyPair,
+  exchangeSecret,
+  randomBytes,
+  sign,
+} from "@zanvo/zoda/platform/crypto";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { RTCIceCandidate, RTCPeerConnection } from "werift";
 import { type PairedComputer, startPairedComputer } from "../../dev/platform/pairedComputer";
@@ -10,6 +16,8 @@ import { createNativeExactPeerTunnel, createNativePairedRawTunnel } from "./nati
 import type { NativeAccountSessionAgent } from "./session/sessionAgent";
 import { decodeKey } from "./tunnel/nativeExactPeerTunnelMachine";
 import { type AccountProfileHeader, UnlockedAccountProfile } from "./vault/profileRecords";
+
+vi.mock("@zanvo/zoda/platform/crypto", { spy: true });
 
 /** Responds with two copies of the request body, and echoes the path and token as headers. */
 const echo: Service = {
@@ -136,6 +144,9 @@ test("a phone reaches its computer over WebRTC, and the keys are wiped afterward
     options.machineExchangePublicKey,
   ];
   expect(keys).toEqual(Array(4).fill(new Uint8Array(32)));
+  const copyOfExchangeKey = vi.mocked(exchangeSecret).mock.lastCall?.[0];
+  expect(copyOfExchangeKey).toEqual(new Uint8Array(32));
+  const signalingKey = vi.mocked(sign).mock.lastCall?.[1];
 
   const body = new Uint8Array(100_000).map((_, index) => index * 31);
   const answer = await tunnel.transport.fetch("http://127.0.0.1/a?b", { method: "POST", body });
@@ -143,6 +154,7 @@ test("a phone reaches its computer over WebRTC, and the keys are wiped afterward
   const received = Buffer.from(await answer.arrayBuffer());
   expect(received.compare(Buffer.concat([body, body]))).toBe(0);
   tunnel.close();
+  expect(signalingKey).toEqual(new Uint8Array(64));
   await expect(tunnel.transport.fetch("/")).rejects.toThrow("Tunnel transport closed.");
 });
 

@@ -17,8 +17,11 @@ import {
   type ProtectedTunnelClient,
 } from "./protectedTunnelChannel";
 import { decodeKey } from "./tunnel/nativeExactPeerTunnelMachine";
+import { readWelcome } from "./tunnel/protectedTunnelChannelHandshake";
+import { deriveX25519SharedSecret } from "./x25519";
 
 vi.mock("@zanvo/zoda/platform/crypto", { spy: true });
+vi.mock("./tunnel/protectedTunnelChannelHandshake", { spy: true });
 
 const phoneKeys = createExchangeKeyPair();
 const machineKeys = createExchangeKeyPair();
@@ -71,6 +74,7 @@ beforeEach(async () => {
 });
 
 afterEach(() => {
+  vi.useRealTimers();
   for (const client of opened.splice(0)) client.close();
 });
 
@@ -287,12 +291,59 @@ test("a forged welcome is reported and the machine's real welcome is still accep
   expect(console.info).toHaveBeenLastCalledWith("[tunnel-features] bin1");
 });
 
-test("a welcome for another tunnel fails the handshake", async () => {
+test("a recorded welcome does not authenticate a later handshake", async () => {
+  const earlier = await open();
+  await greetComputer();
+  earlier.close();
+
+  const client = await open();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  deliverAll();
+  await vi.waitFor(() =>
+    expect(report).toHaveBeenCalledWith(
+      "Ignored an unauthenticated daemon protected-channel acknowledgement.",
+      expect.any(Error),
+    ),
+  );
+  expect(client.isAuthenticated).toBe(false);
+});
+
+test("a welcome that arrives after the time limit does not open the channel", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const client = await open();
+  await greetComputer();
+  vi.runOnlyPendingTimers();
+  deliverAll();
+  const lateKeys = await vi.mocked(readWelcome).mock.results.at(-1)?.value;
+  const wiped = new Uint8Array(32);
+  await vi.waitFor(() => expect(lateKeys).toEqual({ send: wiped, receive: wiped }));
+  expect(client.isAuthenticated).toBe(false);
+});
+
+test("every frame is encrypted with a new nonce", async () => {
+  const client = await openAuthenticated();
+  client.send(frame("1"));
+  client.send(frame("1"));
+  expect(new Set(sent.map((message) => JSON.parse(message).nonce)).size).toBe(2);
+});
+
+test("a machine key that gives an all-zero shared secret is rejected", () => {
+  const lowOrderPoint = new Uint8Array(32);
+  expect(() => deriveX25519SharedSecret(decodeKey(phoneKeys.privateKey), lowOrderPoint)).toThrow(
+    "The Auth V3 protected tunnel rejected an invalid X25519 shared secret.",
+  );
+});
+
+test.each([
+  ["cipher suite", { suite: "none" }],
+  ["room", { binding: { ...binding, roomId: "elsewhere" } }],
+  ["capability", { binding: { ...binding, capabilities: binding.capabilities.with(0, "other") } }],
+  ["number of capabilities", { binding: { ...binding, capabilities: [] } }],
+])("a welcome with another %s fails the handshake", async (_what, changes) => {
   const client = await open();
   await greetComputer();
   const welcome = JSON.parse(text(outbox.splice(0)[0] as Uint8Array));
-  welcome.binding.capabilities.push("more");
-  deliver(JSON.stringify(welcome));
+  deliver(JSON.stringify({ ...welcome, ...changes }));
   await expect(client.authenticated).rejects.toThrow("does not match this ticket binding");
 });
 

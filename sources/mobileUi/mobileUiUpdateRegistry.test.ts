@@ -70,7 +70,13 @@ test("one update from two sources counts twice and is found by either", async ()
     computer,
   );
   const other = { kind: "paired-backend", serverIdentity: "other" } as const;
-  expect(await readVerifiedMobileUiUpdate({ ...query, source: other })).toBeNull();
+  for (const change of [
+    { source: other },
+    { source: { ...feed, componentDigest: "c".repeat(64) } },
+    { runtimeVersion: "1.0.1" },
+  ]) {
+    expect(await readVerifiedMobileUiUpdate({ ...query, ...change })).toBeNull();
+  }
   expect(await readVerifiedMobileUiUpdate({ updateId: null, runtimeVersion })).toBeNull();
 });
 
@@ -153,6 +159,7 @@ test("a launch is verified only against its own update's registration", () => {
     [{ registration: null }, "No accepted mobile UI update is registered for this installation."],
     [{ registration: registration(randomUUID()) }, otherIdentity],
     [{ runtimeVersion: "1.0.1" }, otherIdentity],
+    [{ registration: { ...registration(id), runtimeVersion: "1.0.1" } }, otherIdentity],
     [{ manifest: [] }, otherIdentity],
     [{ registration: withoutVersion }, otherApi],
     [{ manifest: { id, runtimeVersion }, registration: withoutVersion }, otherApi],

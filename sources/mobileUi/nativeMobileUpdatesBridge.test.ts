@@ -10,6 +10,7 @@ import {
   restartIntoPendingMobileUpdate,
   startPairedMobileUpdatesBridge,
 } from "./nativeMobileUpdatesBridge";
+import { MAX_MOBILE_UI_ASSET_BYTES } from "./published/publishedFeedDocuments";
 
 const URL_ROOT = "http://127.0.0.1:13041";
 const PART = 1_048_576;
@@ -133,6 +134,23 @@ test.each<[string, (part: Uint8Array, offset: number) => Response | null, number
 ])("%s ends the asset download", async (_what, change, status) => {
   const { request, stop } = await bridgeTo(serveParts(PART + 1, change));
   expect((await request(asset)).status).toBe(status);
+  stop();
+});
+
+test("an asset that is announced as too large is given up after its first part", async () => {
+  const handler = serveParts(MAX_MOBILE_UI_ASSET_BYTES + 1, () => null);
+  const { request, stop } = await bridgeTo(handler);
+  expect((await request(asset)).status).toBe(502);
+  expect(handler).toHaveBeenCalledOnce();
+  stop();
+});
+
+test("a request without the bridge's token never reaches the computer", async () => {
+  const handler = vi.fn<Handler>();
+  const { request, stop } = await bridgeTo(handler);
+  const guess = { "x-zanvo-mobile-bridge-token": "t".repeat(43) };
+  expect((await request("/v3/mobile-updates", guess)).status).toBe(403);
+  expect(handler).not.toHaveBeenCalled();
   stop();
 });
 

@@ -10,6 +10,7 @@ import {
   resolvePairingRelayUrl,
 } from "./cloudPairingRelay";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
+import { createLocalPairingProxy, type LocalPairingProxy } from "./localPairingProxy";
 import { derivePairingTranscriptZoda } from "./pairingCodes";
 
 const claimant = {
@@ -198,6 +199,28 @@ describe("a relay session", () => {
     const verificationZoda = derivePairingTranscriptZoda(session.payload, other);
     expect(onVerificationZoda).toHaveBeenCalledExactlyOnceWith(verificationZoda);
     expect((await ask(session, "claim-status")).body).toMatchObject({ verificationZoda });
+  });
+
+  it("does not follow a redirect with the local claim secret", async () => {
+    const { session, requests } = await openSession({
+      claim: () => new Response(null, { status: 307, headers: { location: "/elsewhere" } }),
+    });
+    expect((await ask(session, "claim", claimant)).status).toBe(502);
+    expect(requests).toHaveLength(1);
+  });
+
+  it("shows no code for a claim that is accepted after it was closed", async () => {
+    const onVerificationZoda = vi.fn();
+    const { origin } = await start({
+      fetch() {
+        proxy.forget();
+        return Response.json({ state: "claimed", expiresAtMs });
+      },
+    });
+    const offer = offerOf(origin);
+    const proxy: LocalPairingProxy = createLocalPairingProxy(offer, offer, onVerificationZoda);
+    expect((await proxy.answer({ action: "claim", body: claimant })).status).toBe(200);
+    expect(onVerificationZoda).not.toHaveBeenCalled();
   });
 
   it("forwards only the server capabilities that a phone reads", async () => {

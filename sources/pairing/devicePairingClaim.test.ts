@@ -139,6 +139,15 @@ async function approve(offered: PairingOffer): Promise<void> {
   await offered.approve();
 }
 
+it("every pairing gives the phone new keys", async () => {
+  const keys = [await pair(approve), await pair(approve)].flatMap((paired) => [
+    paired.deviceSigningSeed,
+    paired.dpopSigningSeed,
+    paired.keyExchangePrivateKey,
+  ]);
+  expect(new Set(keys).size).toBe(6);
+});
+
 describe("a relay that substitutes its own keys for the phone's", () => {
   beforeEach(() => {
     const keyExchangePublicKey = encodeBase64(exchangeKeyPair().publicKey);
@@ -274,10 +283,15 @@ describe("before anything is claimed", () => {
     await endless.close();
   });
 
-  it("a different server identity ends the pairing", async () => {
-    await expect(claim({ serverIdentity: "other" })).rejects.toThrow(
+  it.each([
+    { serverIdentity: "other", protocolVersions: [3] },
+    { serverIdentity: "local-platform", protocolVersions: [2] },
+  ])("a server with %j ends the pairing, and gets no cookies", async (capabilities) => {
+    const fetch = vi.spyOn(globalThis, "fetch").mockResolvedValue(Response.json(capabilities));
+    await expect(claim({})).rejects.toThrow(
       "Pairing stopped because the server identity or protocol does not match the Connect payload.",
     );
+    expect(fetch.mock.calls).toMatchObject([[expect.any(String), { credentials: "omit" }]]);
   });
 
   it("a server with another signaling service is rejected", async () => {

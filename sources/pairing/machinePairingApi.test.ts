@@ -79,10 +79,11 @@ describe("a machine link", () => {
     ["protocol", { serverIdentity: "srv", protocolVersions: ["3"] }],
   ])("for a server with another URL or %s is not claimed", async (_name, capabilities) => {
     const fetch = openAccount({ "/v3/capabilities": () => Response.json(capabilities) });
-    const elsewhere = { ...payload, serverUrl: "https://zanvo.test/cell" };
-    await expect(claimMachinePairing(elsewhere)).rejects.toThrow(
-      "This pairing belongs to https://zanvo.test/cell. Switch to that server before approving it.",
-    );
+    for (const serverUrl of ["https://zanvo.test/cell", "https://other.test"]) {
+      await expect(claimMachinePairing({ ...payload, serverUrl })).rejects.toThrow(
+        `This pairing belongs to ${serverUrl}. Switch to that server before approving it.`,
+      );
+    }
     await expect(claimMachinePairing(payload)).rejects.toThrow(
       "The server identity does not match the machine-link payload.",
     );

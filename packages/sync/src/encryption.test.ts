@@ -48,7 +48,8 @@ test("a data key unwraps only for its own account", async () => {
 test("disposing wipes the secret key, and no data key is wrapped or unwrapped afterwards", async () => {
   const keyPair = vi.mocked(exchangeKeyPairFromSeed).mock.results.at(-1)?.value;
   const wrapped = encodeBase64(await account.encryptEncryptionKey(randomBytes(32)));
-  await openSession();
+  const session = await openSession();
+  await session.decryptMetadata(1, await session.encryptMetadata({ title: "cached" }));
   const fork = account.createConversationForkEncryption();
 
   account.dispose();
@@ -56,6 +57,7 @@ test("disposing wipes the secret key, and no data key is wrapped or unwrapped af
   await expect(account.decryptEncryptionKey(wrapped)).rejects.toThrow("The account is locked.");
   expect(keyPair.privateKey).toEqual(new Uint8Array(32));
   expect(account.getSessionEncryption("session")).toBeNull();
+  expect(await session.decryptMetadata(1, encodeBase64(new Uint8Array(40)))).toBeNull();
 });
 
 test("messages are returned in order, and from the cache the second time", async () => {
@@ -159,6 +161,8 @@ test("a fork's records decrypt with the wrapped data key that accompanies them",
   // The unwrapped key is wiped after use.
   expect(await unwrap.mock.results[0]?.value).toEqual(new Uint8Array(32));
   expect(await account.decryptAccountRaw("*", second as string)).toBeNull();
+  const otherFork = await account.createConversationForkEncryption();
+  expect(await account.decryptAccountRaw(otherFork.dataEncryptionKey, second as string)).toBeNull();
   const other = await Encryption.create(randomBytes(32));
   expect(await other.decryptAccountRaw(fork.dataEncryptionKey, second as string)).toBeNull();
 });

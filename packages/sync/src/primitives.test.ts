@@ -52,6 +52,14 @@ test("a box opens only for its recipient and only if unaltered", () => {
   }
 });
 
+test("every box has its own sender key and nonce", () => {
+  const recipient = getPublicKeyForBox(randomBytes(32));
+  const first = encryptBox(new Uint8Array(), recipient);
+  const second = encryptBox(new Uint8Array(), recipient);
+  expect(first.slice(0, 32)).not.toEqual(second.slice(0, 32));
+  expect(first.slice(32, 56)).not.toEqual(second.slice(32, 56));
+});
+
 test("AES-GCM round-trips strings and bytes, and returns null for bytes that do not decrypt", async () => {
   const key = encodeBase64(randomBytes(32));
   expect(await decryptAESGCMString(await encryptAESGCMString('{"a":"ä"}', key), key)).toBe(

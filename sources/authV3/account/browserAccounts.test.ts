@@ -189,6 +189,15 @@ test("an account is recovered with its recovery key, using new device keys", asy
   expect(completion.revokeExistingSessions).toBe(true);
 });
 
+test("two new accounts share no secret", async () => {
+  const created = [await createAuthV3Account(options()), await createAuthV3Account(options())];
+  const secrets = created.flatMap(({ profile, recoveryKey }) => [
+    recoveryKey,
+    ...Object.values(profile.secrets),
+  ]);
+  expect(new Set(secrets).size).toBe(secrets.length);
+});
+
 test("a failed creation aborts the session, if one was prepared", async () => {
   await expect(createAuthV3Account({ ...options(), accountName: " " })).rejects.toThrow(
     "Account name is required.",

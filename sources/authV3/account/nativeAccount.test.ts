@@ -48,6 +48,15 @@ afterEach(() => {
   expect(takeKeysLeftBehind()).toEqual([]);
 });
 
+test("two new accounts share no secret", async () => {
+  const secrets: unknown[] = [];
+  for (const accountName of ["Ada", "Eve"]) {
+    const { profile, recoveryKey } = await createNativeAuthV3Account({ ...options, accountName });
+    secrets.push(recoveryKey, ...Object.values(profile.secrets));
+  }
+  expect(new Set(secrets).size).toBe(secrets.length);
+});
+
 test("creation checks the server before the account name, and stops at an invalid name", async () => {
   const creating = createNativeAuthV3Account({ ...options, accountName: "  " });
   await expect(creating).rejects.toThrow("Account name is required.");

@@ -94,6 +94,21 @@ test("two agents of one profile share one session refresh", async () => {
   expect(nativeSessionRefreshes().pending("server\nserver--ada")).toBeUndefined();
 });
 
+test("two accounts on one server never share a session refresh", async () => {
+  const otherVault = new AccountProfileVault();
+  const eve = await otherVault.createProfile({
+    ...profile.header,
+    accountId: "eve",
+    secrets: { ...profile.secrets, refreshToken: "eve" },
+  });
+  const other = new NativeAccountSessionAgent(eve, otherVault);
+  other.useTransport(transport);
+  answers[REFRESH] = ({ body }) =>
+    Response.json({ accessToken: JSON.parse(String(body)).refreshToken, refreshToken: "next" });
+  const headers = await Promise.all([agent, other].map((each) => each.authorizationHeaders("/")));
+  expect(headers.map((each) => each.get("Authorization"))).toEqual(["DPoP refresh-0", "DPoP eve"]);
+});
+
 test("a 401 is retried once with the full body, after the new token is stored", async () => {
   const stored: string[] = [];
   answers["/v1/kv"] = async ({ body }) => {
@@ -174,8 +189,17 @@ test("an identity-bound request is sent, and its response returned, only for its
     agent.authorizedFetchForIdentity({ ...authority, ...change }, identity, path);
   expect((await send("/v1/kv")).status).toBe(200);
   await expect(send("//host/x")).rejects.toThrow("require a relative path");
-  for (const change of [{ accountId: "eve" }, { profileId: "x" }, { serverUrl: "https://host" }]) {
-    await expect(send("/v1/kv", change)).rejects.toThrow("profile changed before the request");
+  const changed = "profile changed before the request";
+  await expect(send("/v1/kv", { profileId: "x" })).rejects.toThrow(changed);
+  for (const change of [{ accountId: "eve" }, { serverUrl: "https://host" }]) {
+    const other = { ...authority, ...change };
+    await expect(send("/v1/kv", change)).rejects.toThrow(changed);
+    // The request names another account or server, without and with the authority's agreement.
+    for (const each of [authority, other]) {
+      await expect(agent.authorizedFetchForIdentity(each, other, "/v1/kv")).rejects.toThrow(
+        changed,
+      );
+    }
   }
 
   const late = Response.json({});

@@ -96,10 +96,22 @@ test("selecting or removing a profile closes the open one, and removal deletes o
   const again = await vault.unlock({ profileId: "server--eve" });
   await vault.removeProfile(profileId);
   expect(memorySecureItems.get(BIOMETRIC_SERVICE)?.size).toBe(0);
+  expect([...items.keys()].filter((key) => key.endsWith(profileId))).toEqual([]);
   expect(vault.getUnlockedProfile()).toBe(again);
   await vault.removeProfile("server--eve");
   expect(again.closed).toBe(true);
   expect(vault.getUnlockedProfile()).toBeNull();
+});
+
+test("profiles created at once are all listed, and share no key or nonce", async () => {
+  const profiles = [device, device, behindPin, behindPin];
+  await Promise.all(
+    profiles.map((profile, index) => vault.createProfile({ ...profile, accountId: `${index}` })),
+  );
+  expect(await vault.listProfiles()).toHaveLength(4);
+  const keys = [...items].filter(([key]) => /device-key|pin-pepper/.test(key));
+  expect(new Set(keys.map(([, value]) => value)).size).toBe(4);
+  expect(new Set([...items.values()].join().match(/"nonce":"[^"]+"/g)).size).toBe(8);
 });
 
 test("a new profile's updatedAt equals its createdAt, however long hashing the PIN took", async () => {
@@ -301,6 +313,29 @@ test("a token refreshed while a PIN is being hashed is kept, and every failed at
 
   await Promise.allSettled(["1", "2"].map((pin) => vault.unlock({ profileId, pin })));
   expect((await vault.listProfiles())[0]?.failedAttempts).toBe(2);
+});
+
+test("two changes to one record at once are both kept", async () => {
+  const sessionKey = (await vault.createProfile(device)).exportSessionKey();
+  const patches = [{ refreshToken: "renewed" }, { cacheEncryptionKey: "fresh" }];
+  await Promise.all(
+    patches.map((patch) => vault.updateSecretsWithSessionKey(profileId, sessionKey, patch)),
+  );
+  expect((await vault.unlock({ profileId })).secrets).toMatchObject(Object.assign({}, ...patches));
+});
+
+test("a lock while the record is being read stops everything that needs the unlock key", async () => {
+  const profile = await vault.createProfile(behindPin);
+  const record = items.get(RECORD);
+  const changes = Promise.allSettled([
+    vault.enableBiometricQuickUnlock(profile),
+    vault.updateSecrets(profile, { refreshToken: "late" }),
+  ]);
+  vault.lock();
+  const locked = new Error("Account profile is locked.");
+  expect(await changes).toEqual(Array(2).fill({ status: "rejected", reason: locked }));
+  expect(() => profile.exportSessionKey()).toThrow(locked);
+  expect(items.get(RECORD)).toBe(record);
 });
 
 test("a profile removed while its PIN is being hashed stays removed", async () => {

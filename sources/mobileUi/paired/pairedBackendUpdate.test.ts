@@ -26,7 +26,10 @@ import {
   recordVerifiedMobileUiUpdate,
 } from "../mobileUiUpdateRegistry";
 import { MOBILE_UI_PACKAGES_ORIGIN } from "../published/publishedFeed";
-import { applyPublishedMobileUiUpdate } from "../published/publishedUpdate";
+import {
+  applyPublishedMobileUiUpdate,
+  isCurrentVerifiedPublishedMobileUiLaunch,
+} from "../published/publishedUpdate";
 import { installTestPhone, type TestPhone } from "../testing/testPhone";
 import {
   applyPairedBackendMobileUpdate,
@@ -136,6 +139,7 @@ test("the computer's UI is downloaded, registered for that computer and started"
   expect(await describeLaunchedMobileUi(vault)).toEqual({ account: "Ada", isAccepted: true });
   expect(await vault.takeProfileToReopen()).toBeNull();
   await assertCurrentPairedMobileUiSource("computer");
+  expect(await isCurrentVerifiedPublishedMobileUiLaunch()).toBe(false);
   await expect(assertCurrentPairedMobileUiSource("another")).rejects.toThrow(
     "This cached mobile UI came from a different update source.",
   );
@@ -155,12 +159,17 @@ test("an asset that was changed on the computer is never started", async () => {
   expect(closeTunnel).toHaveBeenCalledOnce();
 });
 
-test("a manifest without a digest is refused, because the engine would not verify that file", async () => {
-  serveRelease((manifest) => manifest.replace(/"hash":"[^"]+",/, ""));
-  const fetchUpdate = vi.spyOn(phone.engine, "fetchUpdate");
-  await expect(apply()).rejects.toThrow("does not state the digest of every file.");
-  expect(fetchUpdate).not.toHaveBeenCalled();
-});
+test.each([0, 1])(
+  "a manifest without the digest of file %i is refused, because the engine would not verify it",
+  async (file) => {
+    serveRelease((manifest) =>
+      manifest.replace(manifest.match(/"hash":"[^"]+",/g)?.[file] ?? "", ""),
+    );
+    const fetchUpdate = vi.spyOn(phone.engine, "fetchUpdate");
+    await expect(apply()).rejects.toThrow("does not state the digest of every file.");
+    expect(fetchUpdate).not.toHaveBeenCalled();
+  },
+);
 
 test("a manifest that the computer swaps after the check is never downloaded", async () => {
   const { updateId } = release;
@@ -177,6 +186,14 @@ test("a manifest that the computer swaps after the check is never downloaded", a
   expect(await apply()).toBe("reloading");
   await phone.start();
   expect(phone.engine.updateId).toBe(updateId);
+});
+
+test("an update that the engine did not cache is neither registered nor started", async () => {
+  const manifest = JSON.parse(Buffer.from(release.manifest).toString());
+  phone.engine.fetchUpdate = async () => ({ isNew: false, isRollBackToEmbedded: false, manifest });
+  await expect(apply()).rejects.toThrow("The backend update could not be cached. Try again.");
+  expect(await readVerifiedMobileUiUpdate()).toBeNull();
+  expect(phone.reloads).toBe(0);
 });
 
 test("an update id in upper case is registered as it is", async () => {

@@ -93,6 +93,11 @@ const pin = { url: "", sha256: "0".repeat(64), sizeBytes: 1 };
 test.each<[string, PublishedFeedOptions["altered"], string]>([
   ["another channel", { pointer: { channel: "beta" } }, identity],
   [
+    "another runtime",
+    { pointer: { runtimeVersion: "0.9.0", compatibleRuntimeVersions: ["0.9.0"] } },
+    identity,
+  ],
+  [
     "runtimes out of order",
     { pointer: { compatibleRuntimeVersions: ["1.0.1", "1.0.0"] } },
     identity,
@@ -152,6 +157,11 @@ test.each<[string, (manifest: ReleaseManifest) => object, string]>([
   [
     "the metadata of an older release",
     ({ metadata }) => ({ metadata: { ...metadata, desktopVersion: "0.9.0" } }),
+    manifestIdentity,
+  ],
+  [
+    "another channel",
+    ({ metadata }) => ({ metadata: { ...metadata, channel: "beta" } }),
     manifestIdentity,
   ],
   ["another runtime", () => ({ runtimeVersion: "0.9.0" }), manifestIdentity],

@@ -181,6 +181,9 @@ test("nothing starts if the engine checked or cached a manifest other than the f
   phone.engine.checkForUpdate = checkForUpdate;
   phone.engine.fetchUpdate = async () => exchange(await fetchUpdate());
   await expect(applyPublishedMobileUiUpdate()).rejects.toThrow("did not match its pinned signed");
+
+  phone.engine.fetchUpdate = async () => ({ ...(await fetchUpdate()), isNew: false });
+  await expect(applyPublishedMobileUiUpdate()).rejects.toThrow("could not be cached");
   expect(await readVerifiedMobileUiUpdate()).toBeNull();
   expect(phone.reloads).toBe(0);
 });
