@@ -86,6 +86,15 @@ test("a secret is kept out of title, body and data, and the notification can sti
   expect(phone.shown.size).toBe(0);
 });
 
+test.each([`The token:\n${SECRET}`, "DB_PASSWORD=correct-horse"])(
+  "data that holds %j is dropped, but a link with a random id stays",
+  async (detail) => {
+    const deepLink = `/sessions/${"a1B2c3D4e5F6".repeat(4)}`;
+    await deliverNativeNotification({ title: "x", data: { deepLink, steps: [{ detail }] } });
+    expect(phone.presented[0]?.data).toEqual({ deepLink });
+  },
+);
+
 test("nothing is delivered until the user grants the permission", async () => {
   phone.permission = "undetermined";
   expect(await getNativeNotificationPermissionState()).toEqual({

@@ -79,7 +79,7 @@ function withoutSecrets(request: ZanvoNotificationRequest): ZanvoNotificationReq
   const mask = (text: string) => (containsSensitiveValue(text) ? SENSITIVE_VALUE_MASK : text);
   const data = Object.entries(request.data ?? {}).filter(
     // A tap needs its link, however random the ids in it look.
-    ([key, value]) => key === "deepLink" || !containsSensitiveValue(JSON.stringify(value) ?? ""),
+    ([key, value]) => key === "deepLink" || !holdsSecret(value),
   );
   return {
     ...request,
@@ -87,6 +87,13 @@ function withoutSecrets(request: ZanvoNotificationRequest): ZanvoNotificationReq
     body: request.body && mask(request.body),
     data: Object.fromEntries(data),
   };
+}
+
+/** Each string is scanned by itself: in JSON text, quotes and "\n" hide where a secret begins. */
+function holdsSecret(value: unknown): boolean {
+  if (typeof value === "string") return containsSensitiveValue(value);
+  if (typeof value !== "object" || value === null) return false;
+  return Object.entries(value).flat().some(holdsSecret);
 }
 
 function backend(): NativeBackend {

@@ -1,5 +1,6 @@
 /** Describes a permission request in one line, and fingerprints its content. */
 import { asRecord, isFilledText, nullableString, ownValue } from "@zanvo/zoda/lib/records";
+import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
 import { cleanApprovalText } from "./liveText";
 
 const VERBS: readonly (readonly [RegExp, string])[] = [
@@ -40,6 +41,8 @@ export function summarizeApprovalRequest(request: unknown): string | null {
   const target = firstTarget(fields.arguments);
   // On one line, a second command would pass for arguments or a comment of the first.
   if (target && /[\r\n]/.test(target.trim())) return null;
+  // Behind the verb, a leading PASSWORD=… would no longer be recognised as an assignment.
+  if (target && containsSensitiveValue(target)) return null;
   return cleanApprovalText(target ? `${verb}: ${target}` : verb);
 }
 

@@ -145,6 +145,7 @@ test.each([
   [{ tool: "Read", arguments: "README.md" }, "Read file: README.md"],
   [{ tool: "MultiEdit", arguments: { note: "x", path: "a\tb" } }, "Change file: a b"],
   [{ tool: "Bash", arguments: { command: "ls ".repeat(40) } }, null],
+  [{ tool: "Bash", arguments: { command: "PGPASSWORD=correct-horse psql" } }, null],
   [null, null],
 ])("summary of %j", (given, summary) => {
   expect(summarizeApprovalRequest(given)).toBe(summary);

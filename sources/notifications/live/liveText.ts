@@ -22,7 +22,8 @@ export function toLiveId(text: string): string {
 export function cleanText(text: string, fallback: string, limit = MAX_LIVE_TEXT): string {
   const line = toOneLine(text);
   if (!line) return fallback;
-  if (containsSensitiveValue(line)) return SENSITIVE_VALUE_MASK;
+  // An assignment such as PASSWORD=… is recognised only while it still begins a line.
+  if (containsSensitiveValue(text) || containsSensitiveValue(line)) return SENSITIVE_VALUE_MASK;
   return line.length <= limit ? line : `${cutText(line, limit - 3).trimEnd()}...`;
 }
 

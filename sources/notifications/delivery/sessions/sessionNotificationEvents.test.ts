@@ -10,6 +10,7 @@ import {
   removeNotificationFromHistory,
   setNotificationCenterScope,
 } from "../inAppNotifications";
+import { saveNotificationPolicy } from "../notificationPolicy";
 import {
   accountNotificationToRequest,
   type NotificationEvent,
@@ -17,6 +18,7 @@ import {
 } from "./eventRequests";
 import {
   deliverSessionNotificationEvent as deliver,
+  deliverAccountNotificationEvent,
   dismissSessionNotificationEvent as dismiss,
 } from "./sessionNotificationEvents";
 
@@ -72,10 +74,13 @@ test.each([
   });
 });
 
-test("an account event loses a link that is not allowed", () => {
-  expect(
-    JSON.stringify(accountNotificationToRequest({ deepLink: "https://evil.example" })),
-  ).not.toContain("evil");
+test("an event cannot bring a link that is not allowed", () => {
+  const event = { deepLink: "https://evil.example" };
+  const requests = [
+    accountNotificationToRequest(event),
+    sessionNotificationToRequest("abc", event),
+  ];
+  expect(JSON.stringify(requests)).not.toContain("evil");
 });
 
 test.each<[string, NotificationEvent, { entries: number; unread: number; toasts: number }]>([
@@ -95,6 +100,37 @@ test.each<[string, NotificationEvent, { entries: number; unread: number; toasts:
     outcome,
   );
 });
+
+test.each([
+  ["another session is open", "other", true],
+  ["its session is open in the background", "abc", false],
+])("an approval is announced while %s", async (_name, activeSessionId, foreground) => {
+  setAppActive(foreground);
+  await deliver("abc", approval(1), { activeSessionId });
+  expect(center()).toMatchObject({ unreadCount: 1, notifications: [{ id: "evt-1" }] });
+});
+
+test.each([
+  ["an alert", (body: string) => deliver("abc", { ...approval(1), body })],
+  ["progress", (text: string) => stream(text)],
+])("%s hides a password on a later line, and stays off the lock screen", async (_name, show) => {
+  setAppActive(false);
+  await show("The file holds:\nDB_PASSWORD=correct-horse");
+  expect(shownBody()).toBe("[Sensitive value hidden]");
+  expect(phone.channels.get(phone.shown.get(LIVE_ID)?.channelId ?? "")).toMatchObject({
+    lockScreenVisibility: "secret",
+  });
+});
+
+test.each([{ liveActivity: false }, { enabled: false }, { native: "never" }])(
+  "the policy %j keeps streamed text out of the shade",
+  async (policy) => {
+    saveNotificationPolicy(policy);
+    setAppActive(false);
+    await stream("Thinking");
+    expect(phone.presented).toEqual([]);
+  },
+);
 
 test("while the summary shows other work, news goes into it and approvals still alert", async () => {
   setZanvoLiveSummaryActive(true);
@@ -178,9 +214,12 @@ test("progress is rate limited, retried after a failure, and gives way to the su
   expect(phone.shown.size).toBe(0);
 });
 
-test("a delivery that outlasts its account shows no toast in the next one", async () => {
+test.each([
+  ["a session's", () => deliver("abc", approval(1))],
+  ["an account's", () => deliverAccountNotificationEvent(completed)],
+])("%s event that outlasts its account shows no toast in the next one", async (_name, start) => {
   setAppActive(false);
-  const delivery = deliver("abc", approval(1));
+  const delivery = start();
   setNotificationCenterScope({ accountId: "next" });
   await delivery;
   expect(center()).toMatchObject({ history: [], notifications: [] });
