@@ -132,3 +132,25 @@ test("a scope change during the native wait ends the delivery", async () => {
   });
   expect(center().notifications).toEqual([]);
 });
+
+test("after a lock, the same account's execution updates enter the history again", async () => {
+  const { scope } = center();
+  const replay = () => deliver({ category: "execution.blocked" }, { recordOnly: true });
+  await replay();
+  setNotificationCenterScope(null);
+  setNotificationCenterScope(scope);
+  await replay();
+  expect(center().history).toHaveLength(1);
+});
+
+test("a delivery for a scope that has ended reaches neither the shade nor the next account", async () => {
+  setAppActive(false);
+  const notificationScope = center().scope;
+  const update = { category: "execution.blocked" };
+  setNotificationCenterScope({ ...notificationScope, runtimeEpoch: 1 });
+  expect((await deliver(update, { notificationScope })).skipped).toEqual([
+    "notification runtime scope changed",
+  ]);
+  expect(phone.presented).toEqual([]);
+  expect((await deliver(update)).delivered).toEqual(["native", "ide"]);
+});

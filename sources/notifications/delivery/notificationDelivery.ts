@@ -37,7 +37,7 @@ import {
 } from "./notificationRequest";
 import { isExecutionCommunicationCategory, notificationTierForCategory } from "./notificationTiers";
 
-const MAX_EXECUTION_KEYS = 1000;
+const MAX_EXECUTION_IDS = 1000;
 const SCOPE_CHANGED = "notification runtime scope changed";
 
 export interface NotificationDeliveryOptions {
@@ -74,8 +74,11 @@ interface Delivery {
   readonly skipped: string[];
 }
 
-/** The execution updates delivered so far, oldest first. */
-const executionKeys = new Set<string>();
+/**
+ * The ids of the execution updates delivered so far, oldest first. They last as long as the history:
+ * after a lock, the same account and epoch return with an empty one, which the transcripts refill.
+ */
+const executionIds = new WeakMap<NotificationScope, Set<string>>();
 /** The deliveries that have not finished presenting, by id. */
 const presentations = new Map<string, Promise<unknown>>();
 
@@ -100,8 +103,8 @@ export async function deliverZanvoNotification(
   const tierPolicy = notificationTierPolicy(policy, tier);
   if (!tierPolicy.enabled) return deny(`notifications for ${tier} disabled by policy`);
 
-  const key = executionKeyOf(id, request, options);
-  if (key && !claimExecutionKey(key)) {
+  const claimed = isExecutionCommunicationCategory(request.category) ? currentExecutionIds() : null;
+  if (claimed && !claimExecutionId(claimed, id)) {
     if (options.markRecordedRead) markNotificationRead(id);
     return skip("duplicate execution update");
   }
@@ -120,14 +123,14 @@ export async function deliverZanvoNotification(
   if (options.recordOnly) return skip("recorded without presentation");
 
   // An update that reached nobody must not make its next delivery count as a repeat.
-  const releaseKey = () => key && executionKeys.delete(key);
+  const releaseId = () => claimed?.delete(id);
   const presentation = present(delivery);
   presentations.set(id, presentation);
   try {
     if (!(await presentation)) skipped.push(SCOPE_CHANGED);
-    else if (delivery.delivered.length === 0) releaseKey();
+    else if (delivery.delivered.length === 0) releaseId();
   } catch (error) {
-    releaseKey();
+    releaseId();
     throw error;
   } finally {
     if (presentations.get(id) === presentation) presentations.delete(id);
@@ -175,21 +178,19 @@ function targetsThisSystem({ target }: ZanvoNotificationRequest): boolean {
   return !target?.os?.length || target.os.includes(currentNotificationOs());
 }
 
-function executionKeyOf(
-  id: string,
-  { category }: ZanvoNotificationRequest,
-  { notificationScope: scope = getNotificationCenterScope() }: NotificationDeliveryOptions,
-): string | null {
-  if (!isExecutionCommunicationCategory(category)) return null;
-  return JSON.stringify([scope.accountId, scope.runtimeEpoch, id]);
+function currentExecutionIds(): Set<string> {
+  const scope = getNotificationCenterScope();
+  const ids = executionIds.get(scope) ?? new Set<string>();
+  executionIds.set(scope, ids);
+  return ids;
 }
 
-/** False when the key was claimed before. */
-function claimExecutionKey(key: string): boolean {
-  if (executionKeys.has(key)) return false;
-  executionKeys.add(key);
-  const [oldest] = executionKeys;
-  if (oldest && executionKeys.size > MAX_EXECUTION_KEYS) executionKeys.delete(oldest);
+/** False when the id was claimed before. */
+function claimExecutionId(claimed: Set<string>, id: string): boolean {
+  if (claimed.has(id)) return false;
+  claimed.add(id);
+  const [oldest] = claimed;
+  if (oldest && claimed.size > MAX_EXECUTION_IDS) claimed.delete(oldest);
   return true;
 }
 
