@@ -123,9 +123,27 @@ test("a missing key reads as null, also when a longer key begins with it", async
     answer: (path) =>
       path.startsWith("/v1/kv?")
         ? Response.json({ items: [item] })
-        : new Response(null, { status: 404 }),
+        : new Response(null, { status: path === "/v1/kv/a%2Fb" ? 404 : 500 }),
   });
   expect(await kvGet(null, "a/b")).toBeNull();
   expect(await kvGetOptional(null, "a/b")).toBeNull();
   expect(await kvGetOptional(null, "a/bc")).toEqual(item);
+});
+
+test("a failed write is not retried in the next account", async () => {
+  const next = vi.fn(() => Response.json({}));
+  await openFreshAccount({
+    async answer() {
+      await openFreshAccount({ answer: next });
+      return new Response(null, { status: 503 });
+    },
+  });
+  vi.useFakeTimers();
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  const outcome = kvSet(null, "k", "v").catch((error) => error.message);
+  await vi.runAllTimersAsync();
+  expect(next).not.toHaveBeenCalled();
+  expect(await outcome).toBe("Failed to mutate KV values: 503");
 });

@@ -2,6 +2,7 @@
  * The account's key-value store on the code server: versioned texts, written with optimistic
  * concurrency. The first argument of every operation is reserved; callers pass null.
  */
+import { activeAccountId } from "@zanvo/zoda/host/defaultHost";
 import { delay } from "@zanvo/zoda/lib/abort";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
 import { discardResponseBody, requestJson, requestOk } from "@zanvo/zoda/server/requests";
@@ -96,11 +97,14 @@ function kvMutate(mutations: readonly KvMutation[]): Promise<KvWriteResult> {
 }
 
 async function backoff<Result>(operation: (attempt: number) => Promise<Result>): Promise<Result> {
+  const accountId = activeAccountId();
   for (let attempt = 1; attempt < ATTEMPTS; attempt += 1) {
     try {
       return await operation(attempt);
-    } catch {
+    } catch (error) {
       await delay(RETRY_STEP_MS * attempt);
+      // The account changed while we waited: a retry would read or write the new account's store.
+      if (activeAccountId() !== accountId) throw error;
     }
   }
   return operation(ATTEMPTS);
