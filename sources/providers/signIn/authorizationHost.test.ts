@@ -79,6 +79,10 @@ describe("dispatching", () => {
       "different provider or sign-in method",
     ],
     [
+      { kind: "server-stored", account: { id: "i1", provider: "other" } },
+      "different provider or sign-in method",
+    ],
+    [
       {
         kind: "continuation",
         continuation: { id: "c", kind: "k", label: "", choices: [{ id: " ", label: "" }] },
@@ -110,6 +114,43 @@ describe("dispatching", () => {
       zoda: "cancelled",
     });
     await expect(host.complete(request)).rejects.toMatchObject({ zoda: "unsupported" });
+  });
+
+  test("an aborted sign-in yields no adapter's result and starts none", async () => {
+    const controller = new AbortController();
+    const connect = vi.fn(async () => {
+      controller.abort();
+      return { kind: "credentials", values: { apiKey: "secret" } };
+    });
+    const start = () => hostWith([adapter({ connect })]).connect(request, controller);
+    await expect(start()).rejects.toMatchObject({ zoda: "cancelled" });
+    await expect(start()).rejects.toMatchObject({ zoda: "cancelled" });
+    expect(connect).toHaveBeenCalledOnce();
+  });
+
+  test("a provider cannot obtain the credential that is registered for another", async () => {
+    const host = hostWith(
+      createCredentialAuthorizationAdapters("api-key", "credential-form", [
+        { ...request, credentialBinding: "apiKey", getValue: async () => "secret" },
+      ]),
+    );
+    await expect(host.connect({ ...request, providerId: "other" })).rejects.toThrow(
+      "This sign-in method is not registered on this host.",
+    );
+  });
+
+  test("the catalog is requested past every cache, and has no method for an unknown provider", async () => {
+    const fetch = vi.fn(scriptedFetch(snapshot()).fetch);
+    const host = createProviderAuthorizationHost({
+      environmentId: "zoda-web-server",
+      capabilities: [],
+      adapters: [adapter()],
+      loadProviderCatalogSnapshot: () => fetchProviderAuthorizationCatalog(fetch),
+    });
+    expect(await host.availability({ ...request, providerId: "other" })).toMatchObject({
+      reasonZoda: "method-not-found",
+    });
+    expect(fetch.mock.lastCall?.[1]?.cache).toBe("no-store");
   });
 
   test("each operation loads the catalog once and obeys its verdict", async () => {
@@ -198,15 +239,28 @@ describe("a server-managed sign-in", () => {
     expect(requests[1]?.body).toEqual({ action: "cancel", continuationId: "c1" });
   });
 
-  test.each(["http://acme.example/", "https://user@acme.example/", "javascript:alert(1)"])(
-    "%s is not opened",
-    async (url) => {
-      const { host, requests, openExternalUrl } = managed(openUrl("c1", url), {});
-      await expect(host.connect(request)).rejects.toThrow("The provider sign-in URL is invalid.");
-      expect(openExternalUrl).not.toHaveBeenCalled();
-      expect(requests[1]?.body).toEqual({ action: "cancel", continuationId: "c1" });
-    },
-  );
+  test.each([
+    "http://acme.example/",
+    "https://user@acme.example/",
+    "https://:word@acme.example/",
+    "javascript:alert(1)",
+  ])("%s is not opened", async (url) => {
+    const { host, requests, openExternalUrl } = managed(openUrl("c1", url), {});
+    await expect(host.connect(request)).rejects.toThrow("The provider sign-in URL is invalid.");
+    expect(openExternalUrl).not.toHaveBeenCalled();
+    expect(requests[1]?.body).toEqual({ action: "cancel", continuationId: "c1" });
+  });
+
+  test("no page opens for a sign-in that was cancelled meanwhile", async () => {
+    const controller = new AbortController();
+    const { host, requests, openExternalUrl } = managed(() => {
+      controller.abort();
+      return openUrl("c1");
+    }, {});
+    await expect(host.connect(request, controller)).rejects.toMatchObject({ zoda: "cancelled" });
+    expect(openExternalUrl).not.toHaveBeenCalled();
+    expect(requests[1]?.body).toEqual({ action: "cancel", continuationId: "c1" });
+  });
 
   test("a second page cancels its own continuation, without waiting long for the server", async () => {
     vi.useFakeTimers();

@@ -37,6 +37,12 @@ test.each<[object, () => Response, string]>([
   [{}, () => new Response(SVG), "media type did not match"],
   [{}, () => new Response(null, { status: 404 }), "request failed (404)"],
   [{ url: "/v1/kv" }, svgResponse, "outside the authenticated asset route"],
+  [{ url: `${file.url}/../../../kv` }, svgResponse, "outside the authenticated asset route"],
+  [
+    { digest: "sha256:../../kv", url: "/v1/llm/provider-family-assets/../../kv" },
+    svgResponse,
+    "Invalid provider branding digest.",
+  ],
   [{ url: `data:image/svg+xml;base64,${btoa(SVG)}` }, svgResponse, "Only host built-ins"],
   [{ mediaType: "constructor" }, svgResponse, "Unsupported provider branding media type"],
 ])("refusal %#: %j", async (changes, respond, message) => {

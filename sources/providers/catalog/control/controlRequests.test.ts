@@ -65,11 +65,12 @@ test.each([
   });
 });
 
-test("no command is sent without a machine", async () => {
-  const { requests } = scriptResponses({ root: "/work" });
-  await expect(runExecutionEnvironmentCommand("e1", "ls")).rejects.toThrow(
-    "The workspace execution environment is unavailable.",
-  );
+test.each([
+  [undefined, "The workspace execution environment is unavailable."],
+  ["..", "The request path is invalid."],
+])("no command is sent to the machine %j", async (machineId, message) => {
+  const { requests } = scriptResponses({ machineId, root: "/work" });
+  await expect(runExecutionEnvironmentCommand("e1", "ls")).rejects.toThrow(message);
   expect(requests).toHaveLength(1);
 });
 
@@ -116,8 +117,11 @@ test("environments, folders and a missing status are read from their responses",
   expect(await getLlmAccountStatus("i1")).toBeNull();
 });
 
-test("a storage sign-in without a token fails", async () => {
-  scriptResponses({ ok: true, oauth: {} });
+test.each([
+  { ok: true, oauth: {} },
+  { ok: false, oauth: { access_token: "t" } },
+])("a storage sign-in that ends with %j fails", async (response) => {
+  scriptResponses(response);
   await expect(connectInstalledStorageProviderOAuth("pkg.a")).rejects.toThrow(
     "did not return an access token",
   );

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { scriptedFetch } from "@zanvo/zoda/host/testing/scriptedResponses";
+import { asRecord, textOf } from "@zanvo/zoda/lib/records";
 import { afterEach, expect, test, vi } from "vitest";
 import { createOpenRouterPkceAdapter } from "../openRouter/keyExchange";
 import { waitForCorrelatedAuthorizationMessage } from "./attempt";
@@ -20,6 +21,7 @@ function run(
   signal?: AbortSignal,
 ) {
   const { fetch, requests } = scriptedFetch(response);
+  const fetchImpl = vi.fn(fetch);
   const cleanup = vi.fn();
   const openAuthorizationUrl = vi.fn<(url: string) => void>();
   const key = runPkceAuthorization({
@@ -28,7 +30,7 @@ function run(
     adapter: createOpenRouterPkceAdapter({
       callbackUrlForState: (state) => `https://app.example/${state}`,
       keyLabel: "Test",
-      fetchImpl: fetch,
+      fetchImpl,
     }),
     transport: {
       waitForCallback: async (state) => ({ state, zoda: "one-time" }),
@@ -37,7 +39,7 @@ function run(
       ...changes,
     },
   });
-  return { key, requests, cleanup, openAuthorizationUrl };
+  return { key, requests, fetchImpl, cleanup, openAuthorizationUrl };
 }
 
 afterEach(() => void vi.useRealTimers());
@@ -61,6 +63,25 @@ test("the provider is addressed with the names of RFC 7636", async () => {
   });
 });
 
+test("the verifier appears in no URL and follows no redirect", async () => {
+  const { key, requests, fetchImpl, openAuthorizationUrl } = run({ key: "k" });
+  await key;
+  const verifier = textOf(asRecord(requests[0]?.body), "code_verifier");
+  expect(openAuthorizationUrl.mock.lastCall?.[0]).not.toContain(verifier?.slice(0, 20));
+  expect(fetchImpl.mock.lastCall?.[1]?.redirect).toBe("error");
+});
+
+test("a key that arrives after the cancel is dropped", async () => {
+  const controller = new AbortController();
+  const respond = () => {
+    controller.abort();
+    return { key: "k" };
+  };
+  await expect(run(respond, {}, controller.signal).key).rejects.toMatchObject({
+    zoda: "cancelled",
+  });
+});
+
 test.each<[string, () => ReturnType<typeof run>, object]>([
   [
     "another state",
@@ -68,6 +89,11 @@ test.each<[string, () => ReturnType<typeof run>, object]>([
     { zoda: "invalid-callback" },
   ],
   ["an aborted signal", () => run({}, {}, AbortSignal.abort()), { zoda: "cancelled" }],
+  [
+    "a key in a refusal",
+    () => run(Response.json({ key: "k" }, { status: 403 })),
+    { zoda: "exchange-failed" },
+  ],
   ["a blank key", () => run({ key: " " }), { zoda: "exchange-failed" }],
   [
     "an oversized response",
