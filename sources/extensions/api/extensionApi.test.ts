@@ -231,6 +231,7 @@ test("only the loopback frame URL is accepted", async () => {
   for (frame.url of [
     undefined,
     `${url}\n`,
+    `https://evil.com/#${url}`,
     url.slice(0, -1),
     url.replace(/a$/, "A"),
     url.replace(":80", ":80@evil.com"),

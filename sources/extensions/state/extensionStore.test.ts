@@ -103,6 +103,14 @@ test("an account switch drops the grants at once, even without subscribers", asy
   expect(mayNotify(await refreshExtensionState())).toBe(false);
 });
 
+test("the same account id on another server holds none of the grants", async () => {
+  createRoutedHost(extensionRoutes(NOTIFIER));
+  await refreshExtensionState();
+  const accountSession = { ...IDENTITY, serverUrl: "https://other.example" };
+  createRoutedHost({}, { ui: { accountSession } });
+  expect(mayNotify()).toBe(false);
+});
+
 test("a load that an account switch overtakes reaches nobody", async () => {
   const held = heldRoute({ extensions: [NOTIFIER] });
   createRoutedHost({ ...extensionRoutes(), [INSTALLED]: held.route });

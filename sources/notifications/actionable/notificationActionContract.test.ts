@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   createInMemoryHumanTaskStore,
   createInMemoryNotificationActionStore,
@@ -158,6 +158,34 @@ test("a caller who may not answer gets no token back, and another account no tas
     { reason: "wrong-user" },
   ]);
   expect(JSON.stringify([foreign, refused, repeated])).not.toContain("ntcmd_");
+});
+
+test("another account or application that reuses the key gets its own notification", () => {
+  const { store, task, delivery, notification } = deliverTask();
+  const authorization = { ...task.authorization, accountId: "other" };
+  const producer = { ...delivery.producer, applicationId: "app.other" };
+  expect(store.deliver({ ...delivery, task: { ...task, authorization } }).id).not.toBe(
+    notification.id,
+  );
+  expect(store.deliver({ ...delivery, producer }).id).not.toBe(notification.id);
+});
+
+test("nothing is rendered for another account's producer, or for a user who is not the assignee", () => {
+  const { store, task, notification, caller } = deliverTask();
+  const view = { ...caller, notificationId: notification.id };
+  expect(() =>
+    store.render({ ...view, principal: { accountId: "other", appId: "app.flow" } }),
+  ).toThrow("Notification belongs to another account.");
+  const assignment = { userId: "bob", roleId: null, appId: null, assignedAt: 0 };
+  const tasks = { respond: vi.fn(), get: () => ({ ...task, assignment }) };
+  expect(() => store.render({ ...view, tasks })).toThrow("Caller is not authorized");
+});
+
+test("a link that is not allowlisted is not delivered", () => {
+  const { store, delivery } = deliverTask();
+  expect(() => store.deliver({ ...delivery, deepLink: "https://evil.example" })).toThrow(
+    "Deep links must be allowlisted",
+  );
 });
 
 test("replacing a notification voids its tokens", () => {

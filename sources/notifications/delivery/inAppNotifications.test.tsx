@@ -47,6 +47,7 @@ test("what the user read or removed is remembered for that account only", () => 
 
   setNotificationCenterScope({ accountId: "other" });
   recordNotification(item("late", { scope: first }));
+  pushInAppNotification(item("late toast", { scope: first }));
   recordAll();
   expect(snapshot().unreadCount).toBe(3);
 
@@ -90,3 +91,12 @@ test("the oldest marker goes when there are too many", () => {
   const reloaded = loadHistoryMarkers("busy");
   expect([reloaded.readAt("n0"), reloaded.readAt("n1")]).toEqual([undefined, 5]);
 });
+
+test.each([{ accountId: "other" }, { runtimeEpoch: 1 }])(
+  "a change to %j empties the center",
+  (change) => {
+    pushInAppNotification(item("a"));
+    setNotificationCenterScope({ ...getNotificationCenterScope(), ...change });
+    expect(snapshot()).toMatchObject({ notifications: [], history: [], unreadCount: 0 });
+  },
+);

@@ -21,7 +21,7 @@ import {
 import { type NotificationSelection, selectNotifications } from "./centerSelection";
 import { ActionableNotificationCenter } from "./notificationCenter";
 import { NotificationPanel } from "./notificationPanel";
-import { notificationOpenRoute } from "./targetRoutes";
+import { notificationOpenRoute, resolveNotificationRoute } from "./targetRoutes";
 
 const APPROVE = "Yes, approve Approval needed";
 const button = (name: string) => screen.getByRole("button", { name });
@@ -215,4 +215,15 @@ test.each([
   ["human-task", "zanvocode:///flow/runs/wdef_1/wrun_1", "zanvocode:///flow/runs/wdef_1/wrun_1"],
 ])("a %s with the link %s opens %s", (resourceKind, link, route) => {
   expect(notificationOpenRoute({ resourceKind, resourceId: "p1" }, link)).toBe(route);
+});
+
+test("a run id cannot lead the lookup to another endpoint", async () => {
+  const answer = vi.fn((_path: string) => Response.json({}));
+  setTestHost({ answer });
+  for (const resourceId of ["..", "../../../v1/kv"]) {
+    await resolveNotificationRoute({ resourceKind: "workflow-run", resourceId }, null);
+  }
+  expect(answer.mock.calls.map(([path]) => path)).toEqual([
+    "/vnext/workflow/runs/..%2F..%2F..%2Fv1%2Fkv",
+  ]);
 });

@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { hostileTexts } from "../testing/hostileTexts";
 import { compactSessionPreviewText } from "./previewText";
 import {
+  containsSensitiveValue,
   detectPotentialSensitiveValues,
   detectSensitiveValues,
   normalizeSensitiveName,
@@ -34,6 +35,7 @@ it.each([
   ["POTENTIAL_SECRET", "", mixed(48), ""],
 ])("finds a %s (%#)", (name, before, secret, after) => {
   expect(findings(before + secret + after)).toEqual([[name, secret]]);
+  expect(containsSensitiveValue(before + secret + after)).toBe(true);
 });
 
 it.each([

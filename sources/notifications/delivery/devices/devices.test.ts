@@ -1,4 +1,5 @@
 import { memoryLiveModules } from "@zanvo/zoda/platform/liveModules/index.memory";
+import { memoryNotifications as phone } from "@zanvo/zoda/platform/notifications/index.memory";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, expect, test, vi } from "vitest";
 import { setAppActive } from "../../testing/appState";
@@ -14,6 +15,7 @@ import {
   revokeDevice,
 } from "./devicesApi";
 import { getZanvoLiveSummaryPushCapable, resetZanvoLiveSummaryPushCapable } from "./pushCapability";
+import { registerNativePushTokenIfAvailable } from "./pushToken";
 
 vi.mock(
   "@zanvo/zoda/platform/appState",
@@ -55,6 +57,27 @@ test("the heartbeat starts with the real state, sends one at a time, and ends wi
     ["background", undefined],
   ]);
   expect(refreshMachines).toHaveBeenCalledTimes(2);
+});
+
+test("a stopped heartbeat drops the one that was waiting", async () => {
+  const answer = vi.fn(() => Response.json({}));
+  await openFreshAccount({ answer });
+  vi.useFakeTimers();
+  const stop = startDeviceHeartbeat();
+  setAppActive(false);
+  stop();
+  await vi.advanceTimersByTimeAsync(45_000);
+  expect(answer).toHaveBeenCalledOnce();
+});
+
+test("a push token is registered once, and again when it changes", async () => {
+  const answer = vi.fn(() => Response.json({}));
+  await openFreshAccount({ answer });
+  for (const token of ["first", "first", "second"]) {
+    phone.pushToken = token;
+    await registerNativePushTokenIfAvailable();
+  }
+  expect(answer).toHaveBeenCalledTimes(2);
 });
 
 test("only a failed capability query is repeated", async () => {

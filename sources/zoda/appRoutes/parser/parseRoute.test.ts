@@ -66,6 +66,7 @@ test.each([
   "/sessions/%E0%A4%A",
   "/sessions/s?x=1",
   "/sessions/s#a?b",
+  "/lines/projects/p/runs#a?pipeline=b",
   "/sessions/s/files/~zz",
   "/lines/projects/p/runs/%20r",
   "/lines/projects/%E0",
