@@ -5,7 +5,9 @@ import type {
   AgentDisplaySnapshot,
   AgentMessageRenderArgs,
 } from "../displayItems/displayItemRenderer";
+import { AgentChatProvider } from "../runtime/chatRuntime";
 import { agentText, createTestChat, userText } from "../testing/testChat";
+import { AgentSessionDisplayTranscript } from "./sessionTranscript";
 import { getAgentTranscriptFooterState } from "./transcriptFooter";
 
 /** The hook is passed in because each test loads the list anew, for its platform. */
@@ -84,6 +86,26 @@ describe.each([
     expect(pill()).toBeNull();
     expect(onStuckToBottomChange.mock.calls.flat()).toEqual([true, false, true, false, true]);
   });
+});
+
+test("a change just before the subscription is shown, and unmounting unsubscribes", () => {
+  const chat = createTestChat();
+  const unsubscribe = vi.fn();
+  const subscribe = () => {
+    chat.append(userText("early"));
+    return unsubscribe;
+  };
+  const { unmount } = render(
+    <AgentChatProvider runtime={{ ...chat, subscribe }}>
+      <AgentSessionDisplayTranscript
+        sessionId="s"
+        renderMessage={({ message }) => <Text>{message.id}</Text>}
+      />
+    </AgentChatProvider>,
+  );
+  screen.getByText("early");
+  unmount();
+  expect(unsubscribe).toHaveBeenCalledOnce();
 });
 
 test.each([
