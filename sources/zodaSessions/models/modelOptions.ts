@@ -20,6 +20,8 @@ import { prettifyModelLabel } from "./modelLabels";
 
 const THINKING_MODES = ["adaptive", "between_tools", "disabled", "enabled"] as const;
 
+type ListReader = (list: unknown, allowed: readonly string[]) => string[] | undefined;
+
 export interface ReasoningCapabilities {
   readonly supportedEffortLevels?: readonly string[];
   readonly supportedThinkingModes?: readonly string[];
@@ -91,7 +93,8 @@ export function readMetadataOptions(entries: unknown): MetadataModelOption[] {
       providerLabel: firstFilled(entry.providerLabel),
       accountLabel: firstFilled(entry.accountLabel),
       selectionKey: firstFilled(entry.selectionKey),
-      ...readModelFacts(entry),
+      // These levels are offered as the session lists them, including ones unknown to this client.
+      ...readModelFacts(entry, textsOf),
     });
   });
 }
@@ -116,11 +119,11 @@ function readModelOption(entry: unknown): ZodaSessionModelOption | null {
       entry.provider_name,
     ),
     available: flag(entry.available),
-    ...readModelFacts(entry),
+    ...readModelFacts(entry, knownList),
   });
 }
 
-function readModelFacts(entry: UnknownRecord): ModelFacts {
+function readModelFacts(entry: UnknownRecord, readList: ListReader): ModelFacts {
   const {
     metadataAvailable: _,
     deprecationDate: _catalogOnly,
@@ -134,23 +137,30 @@ function readModelFacts(entry: UnknownRecord): ModelFacts {
     reasoningCapabilities:
       reasoningCapabilities === undefined
         ? undefined
-        : readReasoningCapabilities(asRecord(reasoningCapabilities)),
+        : readReasoningCapabilities(asRecord(reasoningCapabilities), readList),
     integrationAccountId: firstFilled(entry.integrationAccountId, entry.integration_account_id),
     ...facts,
   };
 }
 
-function readReasoningCapabilities(capabilities: UnknownRecord): ReasoningCapabilities {
+function readReasoningCapabilities(
+  capabilities: UnknownRecord,
+  readList: ListReader,
+): ReasoningCapabilities {
   return definedFields({
-    supportedEffortLevels: listOf(REASONING_EFFORT_LEVELS, capabilities.supportedEffortLevels),
-    supportedThinkingModes: listOf(THINKING_MODES, capabilities.supportedThinkingModes),
+    supportedEffortLevels: readList(capabilities.supportedEffortLevels, REASONING_EFFORT_LEVELS),
+    supportedThinkingModes: readList(capabilities.supportedThinkingModes, THINKING_MODES),
   });
 }
 
 /** One unknown member makes the whole list unknown. */
-function listOf(allowed: readonly string[], list: unknown): string[] | undefined {
+function knownList(list: unknown, allowed: readonly string[]): string[] | undefined {
   const isValid = Array.isArray(list) && list.every((member) => isOneOf(allowed, member));
   return isValid ? [...new Set(list)] : undefined;
+}
+
+function textsOf(list: unknown): string[] | undefined {
+  return Array.isArray(list) ? [...new Set(list.filter(isFilledText))] : undefined;
 }
 
 function firstFilled(...values: unknown[]): string | undefined {

@@ -71,6 +71,16 @@ test.each([
   expect(option.reasoningEffortSupported).toBe(supported);
 });
 
+test("a session's model keeps its effort levels when this client does not know one", () => {
+  const reasoningCapabilities = { supportedEffortLevels: ["none", "low", 7] };
+  const [model] = getAvailableModels("claude", { models: [{ zoda: "m", reasoningCapabilities }] });
+  expect(model?.reasoningEffortSupported).toBe(true);
+  expect(names(getEffortLevelsForModel("claude", "m", model?.reasoningCapabilities))).toEqual([
+    "none",
+    "low",
+  ]);
+});
+
 test("declared effort levels replace the family's, and auto routing can be off", () => {
   expect(getEffortLevelsForModel("claude", "opus", {})).toEqual([]);
   expect(["opus", "default"].map((key) => getDefaultEffortKeyForModel("claude", key))).toEqual([
