@@ -6,6 +6,8 @@ import {
   applyMcpDefaultsToSession,
   buildMcpSessionConfig,
   normalizeMcpDefaults,
+  parseMcpDefaultsJson,
+  stringifyMcpDefaults,
 } from "./mcpConfig";
 import {
   clearZodaGlobalAgentDraft,
@@ -58,7 +60,13 @@ test("an old token leaves the storage on the first load that can write", () => {
   expect(localStorage.getItem(KEY)).not.toContain("secret");
 });
 
-test("listeners hear saves here and in other windows", () => {
+test("no token enters or leaves the MCP defaults as text", () => {
+  const mcp = { ...shipped.mcp, githubToken: "secret", gitlabToken: "secret" };
+  expect(stringifyMcpDefaults(mcp)).not.toContain("secret");
+  expect(parseMcpDefaultsJson(JSON.stringify(mcp))).toEqual(shipped.mcp);
+});
+
+test("listeners are notified of saves here and in other windows", () => {
   const listener = vi.fn();
   const unsubscribe = subscribeZodaGlobalDefaults(listener);
   const announce = (key: string | null) => dispatchEvent(new StorageEvent("storage", { key }));
@@ -81,6 +89,14 @@ const enabled = { github: true, gitlab: true, playwright: false };
 
 test.each([
   [{ enabled }, null],
+  [
+    {
+      enabled: { playwright: false },
+      githubIntegrationAccountId: "h",
+      gitlabIntegrationAccountId: "g",
+    },
+    null,
+  ],
   [{ enabled, externalToolsDisabled: true }, {}],
   [
     { enabled, gitlabIntegrationAccountId: "g", gitlabApiUrl: " https://git.example/api/v4// " },

@@ -15,6 +15,7 @@ test.each([
     { machineId: "m1", cwd: "/" },
     { reason: "Launch witness mismatch: machine (missing) != m1, cwd (missing) != /." },
   ],
+  [{ sessionId: "other" }, {}, { status: "missing" }],
   [{ eventId: "" }, {}, { status: "missing" }],
 ])("the witness %j against %j", async (seen, expected, result) => {
   setRecordingHost(respondWith(200, { items: [{ ...witness, ...seen }] }));

@@ -1,6 +1,11 @@
 import { getSessionAgentRuntimeBinding } from "@zanvo/zoda/sessions/agentRuntimeDiscovery";
 import { expect, test, vi } from "vitest";
-import { respondWith, setEmbeddedHost, setRecordingHost } from "../testing/launchHost";
+import {
+  respondWith,
+  setEmbeddedHost,
+  setHostClearedDuringRead,
+  setRecordingHost,
+} from "../testing/launchHost";
 import { previewWorkbenchRecovery } from "./recoveryPreview";
 import {
   continueSessionWithHigherLimit,
@@ -24,6 +29,7 @@ test("sends the valid settings and falls back to the requested id", async () => 
   const { requests } = setRecordingHost(respondWith(200, { session_id: "", resumed: true }));
   const fields = {
     reasoningEffort: "extreme",
+    permissionMode: "readOnly",
     fastMode: false,
     maxTurnTotalTokens: null,
     maxSessionCostUsd: 0.01,
@@ -32,7 +38,7 @@ test("sends the valid settings and falls back to the requested id", async () => 
   expect(requests).toEqual([
     {
       path: "/v1/agent-sessions/s%201/resume",
-      body: { fast_mode: false, max_session_cost_usd: 0.01 },
+      body: { permission_mode: "readOnly", fast_mode: false, max_session_cost_usd: 0.01 },
     },
   ]);
 });
@@ -82,12 +88,33 @@ test.each([
     respondWith(200, recovered(0)),
     "WorkbenchRecoveryOutcomeUnknownError",
   ],
+  [
+    "a receipt for another session",
+    respondWith(200, { ...recovered(4), session_id: "other" }),
+    "WorkbenchRecoveryOutcomeUnknownError",
+  ],
+  [
+    "a prompt that the server did not take over",
+    respondWith(200, { ...recovered(4), workbench_initial_prompt_owned: false }),
+    "WorkbenchRecoveryOutcomeUnknownError",
+  ],
   ["a server error", respondWith(502), "WorkbenchRecoveryOutcomeUnknownError"],
   ["a lost response", () => Promise.reject(new Error("")), "WorkbenchRecoveryOutcomeUnknownError"],
   ["a refusal", respondWith(409, { error: "workbench_recovery_review_changed" }), "Error"],
 ])("a recovery after %s", async (_, respond, name) => {
   setRecordingHost(respond);
   await expect(recover()).rejects.toMatchObject({ name });
+});
+
+test("an account change stops a recovery before it is sent, and leaves it unknown after", async () => {
+  const { host, requests } = setRecordingHost(respondWith(200, recovered(4)));
+  const recovering = recover();
+  host.store.getSnapshot().clearAccountData();
+  await expect(recovering).rejects.toThrow(/^The active Zoda account/);
+  expect(requests).toEqual([]);
+
+  setHostClearedDuringRead(recovered(4));
+  await expect(recover()).rejects.toMatchObject({ name: "WorkbenchRecoveryOutcomeUnknownError" });
 });
 
 test("an account change while the body is read wins over the need for set-up", async () => {
@@ -119,8 +146,11 @@ test("a native session resumes only on its saved runtime", async () => {
   const { requests } = setRecordingHost((path) =>
     Response.json(path.endsWith("/resume") ? { session_id: "s 1" } : agentRuntime),
   );
-  const other = { ...agentRuntime, configurationId: "c2" };
-  await expect(resume({ agentRuntime: other })).rejects.toThrow("does not match");
+  for (const other of [{ configurationId: "c2" }, { runtimeId: "acme:other" }]) {
+    await expect(resume({ agentRuntime: { ...agentRuntime, ...other } })).rejects.toThrow(
+      "does not match",
+    );
+  }
   expect(await resume({ agentRuntime, cwd: "/repo" })).toEqual({
     sessionId: "s 1",
     resumed: false,
@@ -130,7 +160,19 @@ test("a native session resumes only on its saved runtime", async () => {
   ]);
 });
 
-test("raising the limit resumes and then tells the agent to continue", async () => {
+test.each([
+  ["another session", "other", "could not be resumed"],
+  ["an account that has gone", "s 1", "owner changed"],
+])("a native resume of %s does not count", async (_, session_id, message) => {
+  const { host } = setRecordingHost((path) => {
+    if (!path.endsWith("/resume")) return Response.json(agentRuntime);
+    if (session_id === request.sessionId) host.store.getSnapshot().clearAccountData();
+    return Response.json({ session_id });
+  });
+  await expect(resume({ agentRuntime })).rejects.toThrow(message);
+});
+
+test("raising the limit resumes and then asks the agent to continue", async () => {
   const sendMessage = vi.fn(async () => {});
   setRecordingHost(respondWith(200, { resumed: true }), { sessions: { sendMessage } });
   await continueSessionWithHigherLimit({ ...request, maxSessionCostUsd: 2.5 });

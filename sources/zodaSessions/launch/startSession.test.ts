@@ -1,6 +1,11 @@
 import { setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { describe, expect, test, vi } from "vitest";
-import { respondWith, setEmbeddedHost, setRecordingHost } from "../testing/launchHost";
+import {
+  respondWith,
+  setEmbeddedHost,
+  setHostClearedDuringRead,
+  setRecordingHost,
+} from "../testing/launchHost";
 import {
   StartSessionRejectedError,
   startPlainChat,
@@ -39,9 +44,17 @@ const ownerChanged = {
 test.each<[string, Fields, object]>([
   [
     "an ordinary start, with the default MCP servers",
-    { model: "m", stage: "", rulesMd: " rules ", systemPromptMode: "default", mcp: undefined },
     {
       model: "m",
+      permissionMode: "readOnly",
+      stage: "",
+      rulesMd: " rules ",
+      systemPromptMode: "default",
+      mcp: undefined,
+    },
+    {
+      model: "m",
+      permission_mode: "readOnly",
       rules_md: "rules",
       mcp: { servers: { playwright: expect.anything() }, externalToolsDisabled: false },
     },
@@ -127,11 +140,6 @@ test.each([
     { message: "Setup required: key", redirect: "/settings/keys" },
   ],
   [
-    409,
-    { ...setup, redirect: "//evil.example" },
-    { name: "SetupRequiredError", redirect: "/settings/llm" },
-  ],
-  [
     400,
     { error: "directory_creation_required", directory: "/new" },
     { message: "Directory creation requires approval: /new" },
@@ -141,6 +149,24 @@ test.each([
   const { requests } = setRecordingHost(respondWith(status, body));
   await expect(start()).rejects.toMatchObject(error);
   expect(requests).toHaveLength(1);
+});
+
+test.each(["https://evil.example", "//evil.example", "/\\evil.example", "/\t/evil.example"])(
+  "the set-up redirect %j does not lead out of the app",
+  async (redirect) => {
+    setRecordingHost(respondWith(409, { ...setup, redirect }));
+    await expect(start()).rejects.toMatchObject({
+      name: "SetupRequiredError",
+      redirect: "/settings/llm",
+    });
+  },
+);
+
+test("a start is bound to the account and server for which it began", async () => {
+  const { host } = setRecordingHost(started, { accountId: "a", serverUrl: "https://a.example" });
+  const send = vi.spyOn(host.api, "fetchForIdentity");
+  await start();
+  expect(send.mock.lastCall?.[0]).toEqual({ accountId: "a", serverUrl: "https://a.example" });
 });
 
 test("a plain chat sends only its own fields, and is refused by the code alone", async () => {
@@ -171,6 +197,20 @@ describe("when the account changes", () => {
       return started();
     });
     await expect(start()).rejects.toMatchObject(ownerChanged);
+  });
+
+  test("while the response is read, its session is not returned", async () => {
+    setHostClearedDuringRead({ session_id: "s1" });
+    await expect(start()).rejects.toMatchObject(ownerChanged);
+  });
+
+  test("during the runtime lookup, an embedded runtime starts nothing", async () => {
+    const startSession = vi.fn();
+    const { host } = setEmbeddedHost({ startSession });
+    const starting = start({ executionEnvironmentId: "embedded" });
+    host.store.getSnapshot().clearAccountData();
+    await expect(starting).rejects.toMatchObject(ownerChanged);
+    expect(startSession).not.toHaveBeenCalled();
   });
 
   test("during an embedded start, its session is not returned", async () => {

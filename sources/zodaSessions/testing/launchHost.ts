@@ -27,6 +27,18 @@ export function respondWith(status: number, body: unknown = {}): () => Response 
   return () => Response.json(body, { status });
 }
 
+/** A host whose account is cleared while the body of its response is being read. */
+export function setHostClearedDuringRead(body: object): void {
+  const { host } = setRecordingHost(() =>
+    Object.assign(Response.json(body), {
+      async json() {
+        host.store.getSnapshot().clearAccountData();
+        return body;
+      },
+    }),
+  );
+}
+
 /** The runtime serves the environment "embedded" on the machine "phone". */
 export function setEmbeddedHost(runtime: ZanvoZodaTargetRuntime) {
   const embeddedTarget = { executionEnvironmentId: "embedded", machineId: "phone" };
