@@ -1,7 +1,7 @@
 import { createRoutedHost } from "@zanvo/zoda/codeHost/testing/routedHost";
 import { afterEach, expect, test } from "vitest";
 import { clearDefaultZanvoZodaHost } from "./defaultHost";
-import { currentReadOwnerScope, sameReadOwnerScope } from "./readOwnerScope";
+import { currentReadOwnerScope, readOwnerScopeKey, sameReadOwnerScope } from "./readOwnerScope";
 import {
   defaultCwdForTargetMode,
   labelForTargetMode,
@@ -32,6 +32,18 @@ test.each<[string, boolean, (host: TestHost) => unknown]>([
   expect(sameReadOwnerScope(before, currentReadOwnerScope(host))).toBe(same);
 });
 
+test.each([
+  { accountId: "other" },
+  { serverUrl: "https://other.example" },
+  { runtimeEpoch: 1 },
+  { hostScopeId: "other" },
+])("%j alone makes another scope, with another key", (difference) => {
+  const scope = currentReadOwnerScope(setTestHost());
+  const other = { ...scope, ...difference };
+  expect(sameReadOwnerScope(scope, other)).toBe(false);
+  expect(readOwnerScopeKey(other)).not.toBe(readOwnerScopeKey(scope));
+});
+
 test("two hosts of one account have different scopes", () => {
   expect(
     sameReadOwnerScope(currentReadOwnerScope(setTestHost()), currentReadOwnerScope(setTestHost())),
@@ -50,6 +62,7 @@ test("the target runtime serves only supported operations of its own environment
   expect(await resolve(TARGET_OPERATION_SESSION_START)).toBe(targetRuntime);
   expect(await resolve("screen.capture")).toBeNull();
   expect(await resolve(TARGET_OPERATION_SESSION_START, "")).toBeNull();
+  expect(await resolve(TARGET_OPERATION_SESSION_START, "e2")).toBeNull();
   expect(["m1", "m2"].map(targetModeForMachineId)).toEqual(["embedded", "userMachine"]);
 });
 

@@ -95,8 +95,9 @@ test("of one computer's records the online one is kept, at the first one's posit
     machine({ id: "other" }),
     machine({ id: "online", metadata, activeAt: 2 }),
     machine({ id: "older", metadata }),
+    machine({ id: "unrelated" }),
   ]);
-  expect(kept.map(({ id }) => id)).toEqual(["online", "other"]);
+  expect(kept.map(({ id }) => id)).toEqual(["online", "other", "unrelated"]);
 });
 
 describe("target readiness", () => {
@@ -170,6 +171,7 @@ describe("target readiness", () => {
   test("the default sandbox is preferred while it is healthy", () => {
     const sandbox = { ...environment, kind: "sandbox", isDefault: true };
     expect(preferredRunnableEnvironmentForMachine("m1", [environment, sandbox])).toBe(sandbox);
+    expect(preferredRunnableEnvironmentForMachine("m2", [environment, sandbox])).toBeNull();
     expect(
       preferredRunnableEnvironmentForMachine("m1", [
         environment,

@@ -85,6 +85,16 @@ describe("runtime discovery", () => {
     expect(answer).toHaveReturnedTimes(1);
   });
 
+  test("a response that arrives after another host took over is refused", async () => {
+    setTestHost({
+      answer() {
+        setTestHost();
+        return Response.json([]);
+      },
+    });
+    await expect(listAgentRuntimes("e1")).rejects.toThrow("owner or execution host changed");
+  });
+
   test("an aborted signal sends nothing", async () => {
     const answer = vi.fn();
     setTestHost({ answer });

@@ -41,6 +41,7 @@ test.each([
   socket.open();
   const stream = await connecting;
   socket.receive(message);
+  expect(() => stream.write("x")).toThrow(reason);
   socket.close();
   expect(() => stream.write("x")).toThrow(reason);
   expect(onError.mock.calls).toEqual([[reason]]);

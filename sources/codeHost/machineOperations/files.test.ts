@@ -1,3 +1,4 @@
+import type { FileWriteOptions } from "@zanvo/zoda/records/machineFiles";
 import {
   browseZanvoZodaMachineDirectory,
   createZanvoZodaMachineDirectory,
@@ -103,18 +104,59 @@ test("nothing is sent without an authorized root, and nothing succeeds without p
   );
 });
 
-test("a session without a machine of its own asks its environment once", async () => {
+test.each<[FileWriteOptions, string, object]>([
+  [{ encoding: "utf8", expectedHash: "h" }, "é", { content: "w6k=", expectedHash: "h" }],
+  [{}, "/wA=", { content: "/wA=", expectedHash: null }],
+])("a write with %j is sent as base64, encoded once", async (options, content, sent) => {
+  const { host, lastBody } = createRoutedHost({ [post("write-file")]: { hash: "new" } });
+  await host.sessions.writeFile("s1", "a", content, options);
+  expect(lastBody()).toEqual({ path: "a", encoding: "base64", sessionId: "s1", ...sent });
+});
+
+test("a refused write or folder creation fails, even if it names a hash or a path", async () => {
+  const { host } = createRoutedHost({
+    [post("write-file")]: { success: false, error: "The file changed.", hash: "theirs" },
+    [post("create-directory")]: { ok: false, error: "Denied.", path: "a/b" },
+  });
+  await expect(host.sessions.writeFile("s1", "a", "", {})).rejects.toThrow("The file changed.");
+  await expect(host.sessions.createDirectory("s1", "a/b")).rejects.toThrow("Denied.");
+});
+
+test("no command runs without the session's folder, or for the next account", async () => {
+  const held = heldRoute({ machineId: "m1" });
+  const { host, state, lines } = createRoutedHost({
+    "GET /v1/execution-environments/e1": held.route,
+  });
+  const run = () => host.sessions.runCommand("s1", { command: "git clean -f" });
+  state().applyWorkspaces([{ id: "w1", cwd: "" }]);
+  await expect(run()).rejects.toThrow("not ready for filesystem tools");
+
+  state().applyWorkspaces([{ id: "w1", cwd: "/work/app" }]);
+  state().applySessions([{ id: "s1", executionTarget: null }]);
+  const running = run();
+  await held.reached;
+  host.clearAccountData();
+  held.release();
+  await expect(running).rejects.toThrow("The active account changed");
+  expect(lines()).toHaveLength(1);
+});
+
+test("a session without a machine of its own asks its environment every 15 seconds", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
   const { host, state, lines } = createRoutedHost({
     "GET /v1/execution-environments/e1": { machineId: "m1" },
     [post("list-directory")]: [],
   });
   state().applySessions([
     { id: "s1", executionTarget: null },
-    { id: "chat", kind: "chat" },
+    { id: "chat", kind: "chat", workspaceId: "w1" },
   ]);
   await host.sessions.listDirectory("s1", ".");
   await host.sessions.listDirectory("s1", ".");
   expect(lines().filter((line) => line.startsWith("GET"))).toHaveLength(1);
+  vi.advanceTimersByTime(15_000);
+  await host.sessions.listDirectory("s1", ".");
+  expect(lines().filter((line) => line.startsWith("GET"))).toHaveLength(2);
   await expect(host.sessions.listDirectory("chat", ".")).rejects.toThrow(
     "Only project code sessions",
   );

@@ -130,6 +130,15 @@ test("a session's terminals are closed with one cleanup, named ones one by one",
   });
 });
 
+test("closing one window's terminals spares those of another", async () => {
+  const { host, routes, lastBody } = createTerminalHost();
+  routes[post("pty-cleanup")] = {};
+  await host.sessions.openTerminal("s1", { windowId: "left" });
+  await host.sessions.openTerminal("s1", { windowId: "right" });
+  await host.sessions.closeTerminals("s1", { windowId: "right" });
+  expect(lastBody()).toMatchObject({ ptyId: "t2", windowId: "right" });
+});
+
 test("no socket stays open after the account is cleared, not even one still connecting", async () => {
   const { host, routes, showError } = createTerminalHost();
   await host.sessions.openTerminal("s1");

@@ -59,9 +59,23 @@ describe("JSON requests", () => {
       { onAuthRefresh },
     );
     await expect(host.api.fetchJson(path, init)).rejects.toMatchObject({ status: 401 });
-    expect(requests.map(tokenOf)).toEqual([authorization]);
+    await host.api.fetch(path, init);
+    expect(requests.map(tokenOf)).toEqual([authorization, authorization]);
     expect(onAuthRefresh).not.toHaveBeenCalled();
   });
+
+  test.each(["fetch", "fetchJson"] as const)(
+    "%s sends nothing if the account changed while it waited for its token",
+    async (send) => {
+      const accessToken = () => {
+        host.clearAccountData();
+        return "token of the next account";
+      };
+      const { host, requests } = createRoutedHost({}, { accessToken });
+      await expect(host.api[send]("/x", { method: "POST" })).rejects.toThrow("Nothing was sent.");
+      expect(requests).toEqual([]);
+    },
+  );
 
   test("a broker transport carries the path in place of fetch", async () => {
     const request = vi.fn(async (_path: string) => new Response(""));
@@ -91,6 +105,13 @@ describe("overlapping reads", () => {
     expect(requests).toHaveLength(count + 1);
   });
 
+  test("are not shared between two authorizations", async () => {
+    const { host } = createRoutedHost({ "GET /x": tokenOf });
+    const read = (Authorization: string) =>
+      host.api.fetchJson("/x", { headers: { Authorization } });
+    expect(await Promise.all([read("one"), read("two")])).toEqual(["one", "two"]);
+  });
+
   test("an abort ends only its own caller's wait, and a cleared account starts its own read", async () => {
     const held = heldRoute({ n: 1 });
     const { host, requests } = createRoutedHost({ "GET /x": held.route });
@@ -100,6 +121,7 @@ describe("overlapping reads", () => {
     await held.reached;
     controller.abort();
     await expect(aborted).rejects.toMatchObject({ name: "AbortError" });
+    expect(requests[0]?.signal?.aborted).not.toBe(true);
     host.clearAccountData();
     const later = host.api.fetchJson("/x");
     await vi.waitFor(() => expect(requests).toHaveLength(2));

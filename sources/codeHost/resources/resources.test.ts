@@ -1,6 +1,10 @@
 import { Encryption } from "@zanvo/sync";
+import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import type { ZanvoZodaHostWorkspaces } from "@zanvo/zoda/host/hostGroups";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { encodeBase64, encodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import { describe, expect, test, vi } from "vitest";
+import { bootstrapStandaloneZanvoZodaHost } from "../hostBootstrap";
 import { createRoutedHost, heldRoute, IDENTITY } from "../testing/routedHost";
 
 const ACCOUNT_KEY = new Uint8Array(32).fill(251);
@@ -18,6 +22,18 @@ const BOOTSTRAP = {
   workspaces: [WORKSPACE],
   sessions: [{ id: "s2" }],
 };
+
+/** Changes the host's account without clearing its store. */
+function signInAsOther(host: StandaloneZanvoZodaHost): void {
+  Object.assign(host, { ui: { accountSession: { ...IDENTITY, accountId: "other" } } });
+}
+
+test("disposing an old host leaves its successor the default", () => {
+  const old = bootstrapStandaloneZanvoZodaHost();
+  const { host } = createRoutedHost();
+  old.dispose();
+  expect(getDefaultZanvoZodaHost()).toBe(host);
+});
 
 describe("hydration", () => {
   test("publishes all three resources in one change", async () => {
@@ -69,6 +85,15 @@ describe("hydration", () => {
     expect(state().machines.size).toBe(0);
   });
 
+  test("an account change during the work publishes nothing and fails no load", async () => {
+    const { host, state } = createRoutedHost();
+    const hydrating = host.hydrateAccountBootstrap(BOOTSTRAP, IDENTITY.accountId);
+    signInAsOther(host);
+    const before = state();
+    await expect(hydrating).rejects.toThrow("superseded");
+    expect(state()).toBe(before);
+  });
+
   test("a clear during the work leaves the store empty", async () => {
     const { host, state } = createRoutedHost();
     const hydrating = host.hydrateAccountBootstrap(BOOTSTRAP, IDENTITY.accountId);
@@ -111,6 +136,27 @@ describe("machines", () => {
     expect(requests).toHaveLength(2);
   });
 
+  test("the next account gets neither the last one's list nor its encryption", async () => {
+    const create = vi.fn(Encryption.create);
+    const { host, routes } = createRoutedHost(
+      { "GET /v1/machines": [{ id: "first" }] },
+      { syncCrypto: { create }, accountContentKey: ACCOUNT_KEY },
+    );
+    await host.machines.listMachines();
+    const late = heldRoute([{ id: "first" }]);
+    routes["GET /v1/machines"] = late.route;
+    const refreshing = host.machines.refreshMachines();
+    await late.reached;
+
+    signInAsOther(host);
+    routes["GET /v1/machines"] = [{ id: "second" }];
+    expect(await host.machines.listMachines()).toMatchObject([{ id: "second" }]);
+    expect(create).toHaveBeenCalledTimes(2);
+    late.release();
+    await refreshing;
+    expect(await host.machines.listMachines()).toMatchObject([{ id: "second" }]);
+  });
+
   test.each([[{ machines: [{ id: "m1" }] }], [new Response("", { status: 500 })]])(
     "a response that outlives its account is dropped",
     async (response) => {
@@ -148,7 +194,24 @@ describe("workspaces", () => {
     expect(state().workspaces.has("w1")).toBe(false);
   });
 
-  test("a list that was requested earlier undoes neither a creation nor a deletion", async () => {
+  test("a deletion touches neither another route nor the next account's workspace", async () => {
+    const held = heldRoute({});
+    const { host, state, lines } = createRoutedHost({ "DELETE /v1/workspaces/w1": held.route });
+    await expect(host.workspaces.deleteWorkspace("..")).rejects.toThrow("path is invalid");
+    const deleting = host.workspaces.deleteWorkspace("w1");
+    await held.reached;
+    host.clearAccountData();
+    state().applyWorkspaces([{ id: "w1", executionEnvironmentId: "e1" }]);
+    held.release();
+    await deleting;
+    expect(lines()).toHaveLength(1);
+    expect(state().workspaces.has("w1")).toBe(true);
+  });
+
+  test.each<[string, (group: ZanvoZodaHostWorkspaces) => Promise<unknown>, string[]]>([
+    ["creation", (group) => group.createWorkspace({ projectId: "p1" }), ["w1", "w2"]],
+    ["deletion", (group) => group.deleteWorkspace("w1"), []],
+  ])("a list that was requested earlier does not undo a %s", async (_name, write, ids) => {
     const stale = heldRoute([{ ...WORKSPACE, id: "w1" }]);
     const { host, state, routes } = createRoutedHost({
       "GET /v1/workspaces": stale.route,
@@ -157,12 +220,11 @@ describe("workspaces", () => {
     });
     const refreshing = host.workspaces.refreshWorkspaces();
     await stale.reached;
-    await host.workspaces.createWorkspace({ projectId: "p1" });
-    await host.workspaces.deleteWorkspace("w1");
-    routes["GET /v1/workspaces"] = [WORKSPACE];
+    await write(host.workspaces);
+    routes["GET /v1/workspaces"] = ids.map((id) => ({ ...WORKSPACE, id }));
     stale.release();
     await refreshing;
-    expect([...state().workspaces.keys()]).toEqual(["w2"]);
+    expect([...state().workspaces.keys()]).toEqual(ids);
   });
 
   test("a local-only host keeps them in its store", async () => {

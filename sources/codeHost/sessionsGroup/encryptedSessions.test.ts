@@ -1,4 +1,5 @@
 /** The sessions group in front of a sync client whose every step the test controls. */
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { createStandaloneSyncClient } from "../syncClient/syncClient";
@@ -7,6 +8,8 @@ import { createRoutedHost, type RoutedRequest } from "../testing/routedHost";
 import { applyMetadataPatch } from "./metadataPatch";
 
 vi.mock("../syncClient/syncClient", { spy: true });
+
+type Action = (sessions: StandaloneZanvoZodaHost["sessions"]) => Promise<unknown>;
 
 function createEncryptedHost() {
   const routed = createRoutedHost({}, { syncCrypto: { create: vi.fn() } });
@@ -25,6 +28,7 @@ function createEncryptedHost() {
     sendMessage: vi.spyOn(real, "sendMessage").mockResolvedValue(),
     loadMessages: vi.spyOn(real, "loadMessages").mockResolvedValue(),
     leaveSession: vi.spyOn(real, "leaveSession").mockReturnValue(true),
+    stop: vi.spyOn(real, "stop"),
   };
   return { ...routed, sessions: routed.host.sessions, session, client };
 }
@@ -91,6 +95,40 @@ describe("metadata writes", () => {
     expect(client.push).toHaveBeenCalledWith("s1", { title: "New" }, 2);
   });
 
+  test("a session whose metadata is not decrypted yet is loaded before it is patched", async () => {
+    const { sessions, client, state, session } = createEncryptedHost();
+    state().applySessions([{ id: "s1", metadata: null, metadataVersion: 2 }]);
+    client.refreshSession.mockImplementation(async () => {
+      state().applySessions([{ id: "s1", metadata: { kept: true }, metadataVersion: 2 }]);
+      return session() ?? null;
+    });
+    await sessions.patchSessionMetadata("s1", { title: "New" });
+    expect(client.push).toHaveBeenCalledWith("s1", { kept: true, title: "New" }, 3);
+  });
+
+  test.each(["start", "refreshSession"] as const)(
+    "an account change during %s ends the write and the one behind it",
+    async (step) => {
+      const { host, sessions, client } = createEncryptedHost();
+      client.hasKey.mockReturnValueOnce(false);
+      client.start.mockImplementationOnce(async () => {
+        if (step === "start") host.clearAccountData();
+        return true;
+      });
+      client.refreshSession.mockImplementationOnce(async () => {
+        host.clearAccountData();
+        return null;
+      });
+      const writes = ["One", "Two"].map((title) => sessions.patchSessionMetadata("s1", { title }));
+      await Promise.all(
+        writes.map((write) => expect(write).rejects.toThrow("The active account changed")),
+      );
+      expect(client.start).toHaveBeenCalledOnce();
+      expect(client.refreshSession).toHaveBeenCalledTimes(step === "start" ? 0 : 1);
+      expect(client.push).not.toHaveBeenCalled();
+    },
+  );
+
   test("a write that outlives its session or its account stores nothing", async () => {
     const { host, sessions, client, state } = createEncryptedHost();
     client.push.mockImplementationOnce(async () => {
@@ -140,6 +178,32 @@ describe("metadata writes", () => {
     });
     await sessions.setPermissionMode("s1", "plan");
     expect(session()).toBeUndefined();
+  });
+
+  test.each<[string, Action]>([
+    ["a send", (s) => s.sendMessage("s1", "hi")],
+    ["a fork", (s) => s.forkConversation("s1", { operationId: "o", messageSeq: 1 })],
+    ["queueing", (s) => s.queueMessage("s1", "hi")],
+    ["a queue edit", (s) => s.updateQueuedMessage("s1", "q", "hi", { version: 1 })],
+  ])("%s waits for the later of two configuration changes", async (_name, act) => {
+    const { sessions, client } = createEncryptedHost();
+    const pushed = deferred<boolean>();
+    client.push.mockResolvedValueOnce(true).mockReturnValueOnce(pushed.promise);
+    const configure = () => sessions.patchSessionMetadata("s1", { zodaConfig: {} });
+    const [earlier, later] = [configure(), configure()];
+    await earlier;
+    const outcomes = Promise.allSettled([later, act(sessions)]);
+    pushed.reject(new Error("Offline."));
+    expect((await outcomes)[1]).toMatchObject({ reason: { message: "Offline." } });
+  });
+
+  test("a message is not handed to the next account's client", async () => {
+    const { host, sessions, client } = createEncryptedHost();
+    const sending = sessions.sendMessage("s1", "private");
+    host.clearAccountData();
+    await expect(sending).rejects.toThrow("Nothing was sent.");
+    expect(client.stop).toHaveBeenCalledOnce();
+    expect(client.sendMessage).not.toHaveBeenCalled();
   });
 
   test("a send passes a pending rename, but fails with a pending configuration change", async () => {
@@ -196,6 +260,17 @@ describe("session views", () => {
     host.clearAccountData();
     vi.advanceTimersByTime(1000);
     expect(client.leaveSession).not.toHaveBeenCalled();
+  });
+
+  test("a view of the previous account loads nothing for the next one", async () => {
+    vi.useFakeTimers();
+    const { host, sessions, client } = createEncryptedHost();
+    client.hasKey.mockReturnValue(false);
+    sessions.onSessionVisible("s1");
+    host.clearAccountData();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(client.refreshSession).not.toHaveBeenCalled();
+    expect(client.loadMessages).not.toHaveBeenCalled();
   });
 
   test("a session without a key is fetched first, and a failure is reported", async () => {

@@ -242,6 +242,29 @@ test("served models are stored per session, and an equal list is kept", async ()
   expect(getSessionServedModels("s1")).toBe(models);
 });
 
+test.each<[string, (host: StandaloneZanvoZodaHost) => void]>([
+  ["account", (host) => host.clearAccountData()],
+  [
+    "provider",
+    (host) =>
+      host.store
+        .getSnapshot()
+        .applySessions([{ id: "provider", metadata: { integrationAccountId: "i2" } }]),
+  ],
+])("served models that arrive after a change of %s are dropped", async (id, change) => {
+  const held = heldRoute({ models: ["a"] });
+  const { host, state } = createRoutedHost({ [`GET /v1/llm/models?machine_id=${id}`]: held.route });
+  state().applySessions([
+    { ...PROJECT_SESSION, id, executionTarget: { kind: "registered-machine", machineId: id } },
+  ]);
+  const refreshing = host.sessions.refreshServedModels(id);
+  await held.reached;
+  change(host);
+  held.release();
+  expect(await refreshing).toBe(false);
+  expect(getSessionServedModels(id)).toBeUndefined();
+});
+
 test("without a sync client, a message is answered locally or refused", async () => {
   const local = createRoutedHost({}, { serverPersistence: false });
   await local.host.sessions.sendMessage("s1", "hi");

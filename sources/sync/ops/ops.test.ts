@@ -1,6 +1,6 @@
 import { createRoutedHost } from "@zanvo/zoda/codeHost/testing/routedHost";
 import { clearDefaultZanvoZodaHost, setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { setTestHost, type TestHost } from "@zanvo/zoda/host/testing/testHost";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { invalidateSettledReads } from "../settledReads";
 import {
@@ -57,9 +57,12 @@ test("hiding and archiving do not throw without a host", async () => {
   });
 });
 
-test("a permission answer fails when the account changed meanwhile", async () => {
-  setTestHost({
-    sessions: { allowPermission: async () => void setTestHost({ accountId: "other" }) },
+test.each<[string, (host: TestHost) => unknown]>([
+  ["replaced", () => setTestHost({ accountId: "other" })],
+  ["cleared", (host) => host.store.getSnapshot().clearAccountData()],
+])("a permission answer fails when the account was %s meanwhile", async (_name, change) => {
+  const host: TestHost = setTestHost({
+    sessions: { allowPermission: async () => void change(host) },
   });
   await expect(sessionAllow("s", "r")).rejects.toThrow("The permission request owner changed.");
 });

@@ -79,6 +79,8 @@ describe("the server's snapshot", () => {
       }),
     });
     await expect(host.sessions.getGitStatusFiles("s1")).rejects.toThrow("fatal");
+    routes[post("git-status")] = { ok: false, repositoryState: "absent", error: "Timed out." };
+    await expect(host.sessions.getGitStatusFiles("s1")).rejects.toThrow("Timed out.");
     routes[post("git-status")] = { ok: true, repositoryState: "absent" };
     expect(await host.sessions.getGitStatusFiles("s1")).toBeNull();
   });
@@ -185,6 +187,18 @@ test("the local transport gets no checkout as a query, and no stored connection"
   expect(machineRpc.runGitOperation).not.toHaveBeenCalled();
 });
 
+test("a checkout or a diff that Git refuses is reported with its reason", async () => {
+  const { host } = createRoutedHost({
+    [post("run-command")]: { exitZoda: 1, stderr: "Local changes would be overwritten.\n" },
+    [post("git-diff")]: { ok: false, error: "Not a repository.", diff: null },
+  });
+  expect(await host.sessions.checkoutGitBranch("s1", "main")).toEqual({
+    ok: false,
+    error: "Local changes would be overwritten.",
+  });
+  await expect(host.sessions.getFileDiff("s1", "a")).rejects.toThrow("Not a repository.");
+});
+
 test("a push whose response does not confirm it has not succeeded", async () => {
   const { host } = createRoutedHost({ [post("git-operation")]: {} });
   expect(await host.sessions.runGitOperation("s1", { operation: "push" })).toEqual({ ok: false });
@@ -199,7 +213,12 @@ test("a clone is authorized by its environment; fetch runs in the session's fold
     },
     [post("git-operation")]: { ok: false, code: "auth", stderr: 7 },
   });
-  const clone = { operation: "clone", cwd: "/src/app", executionEnvironmentId: "e2" };
+  const clone = {
+    operation: "clone",
+    cwd: "/src/app",
+    executionEnvironmentId: "e2",
+    projectId: "other",
+  };
   expect(await host.machines.runGitOperation("m1", clone)).toEqual({ ok: false, code: "auth" });
   expect(requests.map(({ body }) => body)).toEqual([
     { root: "/src/app" },
