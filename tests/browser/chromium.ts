@@ -9,7 +9,8 @@ export async function launchChromium(): Promise<Browser> {
     executablePath,
     args: [
       "--allow-loopback-in-peer-connection",
-      "--disable-features=WebRtcHideLocalIpsWithMdns",
+      // Without the last two, every window spends two seconds of CPU on an unseen address bar.
+      "--disable-features=WebRtcHideLocalIpsWithMdns,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
       "--disable-background-networking",
       "--disable-component-update",
       "--disable-quic",
