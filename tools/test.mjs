@@ -12,9 +12,9 @@ let passed = 0;
 let failed = 0;
 
 /** Steps run side by side, so each one's output is printed in one piece when it ends. */
-async function run(script, ...args) {
+async function run(name, script, ...args) {
   const started = Date.now();
-  console.log(`== npm run ${script}: started`);
+  console.log(`== ${name}: started`);
   const step = spawn(npm, ["run", "--silent", script, "--", ...args], {
     cwd: root,
     stdio: ["ignore", "pipe", "pipe"],
@@ -25,22 +25,24 @@ async function run(script, ...args) {
   const [status] = await once(step, "close");
   const seconds = Math.round((Date.now() - started) / 1000);
   console.log(
-    `\n${Buffer.concat(output)}== ${script}: ${status === 0 ? "ok" : "failed"}, ${seconds} s`,
+    `\n${Buffer.concat(output)}== ${name}: ${status === 0 ? "ok" : "failed"}, ${seconds} s`,
   );
   return status === 0;
 }
 
 async function runStep(script) {
-  const ok = await run(script);
+  const ok = await run(script, script);
   if (!ok) failed += 1;
   return ok;
 }
 
-async function runTests(script) {
-  const report = `build/reports/${script.replace(":", "-")}.json`;
+async function runTests(name, script, ...args) {
+  const report = `build/reports/${name}.json`;
   rmSync(`${root}/${report}`, { force: true });
   const ok = await run(
+    name,
     script,
+    ...args,
     "--reporter=default",
     "--reporter=json",
     `--outputFile.json=${report}`,
@@ -57,10 +59,14 @@ async function runTests(script) {
 }
 
 mkdirSync(`${root}/build/reports`, { recursive: true });
-// The tests of each step use all cores by themselves; checks and bundlers leave some idle.
+// The unit tests use all cores by themselves; every other step leaves some idle.
 const [, isBuilt] = await Promise.all([runStep("check"), runStep("build")]);
-await runTests("test:unit");
-if (isBuilt) await runTests("test:browser");
+await runTests("unit", "test:unit");
+if (isBuilt) {
+  await Promise.all(
+    ["browser", "phone"].map((name) => runTests(name, "test:browser", `--project=${name}`)),
+  );
+}
 
 console.log(`\n${passed} passed, ${failed} failed`);
 process.exitCode = failed === 0 && passed > 0 ? 0 : 1;
