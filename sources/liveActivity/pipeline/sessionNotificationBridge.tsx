@@ -6,6 +6,7 @@ import {
 } from "@zanvo/zoda/host/defaultHost";
 import { currentReadOwnerScope, readOwnerScopeKey } from "@zanvo/zoda/host/readOwnerScope";
 import { ErrorBoundary } from "@zanvo/zoda/lib/errorBoundary";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import {
   setHeartbeatSession,
@@ -62,10 +63,13 @@ function SessionEffects({
   const streaming = useSessionStreamingText(activeSessionId ?? "");
   useEffect(() => {
     if (!activeSessionId?.trim()) return;
-    updateLiveSessionNotification(
-      activeSessionId,
-      streaming,
-      zanvoLiveSessionDeepLink(activeSessionId),
+    // The id can come from any link. The link builder throws for " ..", which must not stop the bridge.
+    quietly(() =>
+      updateLiveSessionNotification(
+        activeSessionId,
+        streaming,
+        zanvoLiveSessionDeepLink(activeSessionId),
+      ),
     );
   }, [activeSessionId, streaming]);
 
