@@ -17,6 +17,7 @@ import { clientTarget } from "@zanvo/zoda/platform/target";
 import { bindBackgroundTaskScope, refreshBackgroundTasks } from "@zanvo/zoda/sync/backgroundTasks";
 import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
 import { type ReactElement, type ReactNode, useEffect, useLayoutEffect } from "react";
+import { useActivityCoversSession } from "./activity/useActivityCoversSession";
 import { useOpenSessionId } from "./navigation";
 
 export interface AccountServicesProps {
@@ -28,6 +29,8 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
   const host = useZanvoZodaHost();
   const account = host.ui?.accountSession;
   const { projects } = useServerProjects();
+  // A covered session cannot show its own requests, so they must arrive as notifications.
+  const isSessionCovered = useActivityCoversSession();
 
   // This comes first, because a change of the center's scope empties its history.
   useLayoutEffect(() => attachAccountNotifications(host), [host]);
@@ -52,6 +55,7 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
     >
       <ZodaSessionNotificationBridge
         activeSessionId={useOpenSessionId()}
+        suppressCurrentSessionForeground={!isSessionCovered}
         extensionState={useExtensionState()}
       />
       {children}

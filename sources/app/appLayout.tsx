@@ -14,6 +14,7 @@ import { type ReactElement, type RefAttributes, useEffect } from "react";
 import { StyleSheet, View, type ViewProps } from "react-native";
 import { ActivityPane } from "./activity/activityPane";
 import { Toasts } from "./activity/toasts";
+import { useActivityCoversSession } from "./activity/useActivityCoversSession";
 import { useOpenSessionId } from "./navigation";
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
@@ -21,15 +22,13 @@ import { useSessionRefreshOnPhone } from "./sessions/useSessionRefreshOnPhone";
 import { singleClicksRef } from "./singleClicks";
 import { useFocusRecovery } from "./useFocusRecovery";
 
-const THREE_PANES_WIDTH = 1240;
-
 export function AppLayout(): ReactElement {
   const { background, border } = useZodaTheme();
   const { width } = useWindowSize();
   const sessionId = useOpenSessionId();
   const { isOpen: showsActivity } = useMobileDrawerSheet();
   const isWide = width >= ZODA_SHELL_DESKTOP_BREAKPOINT;
-  const activityCoversSession = showsActivity && width < THREE_PANES_WIDTH;
+  const activityCoversSession = useActivityCoversSession();
   useBackAndNavigation(activityCoversSession);
   useSessionRefreshOnPhone(sessionId);
 

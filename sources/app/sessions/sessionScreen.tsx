@@ -32,7 +32,7 @@ export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): Re
       resourceStates.sessions.status === "error" && !sessionMessages.get(sessionId)?.isLoaded,
   );
   useReportedVisible(isHeldUp ? null : sessionId);
-  useMarkedRead(sessionId, session && sessionActivityMarker(session));
+  useMarkedRead(sessionId, session && !isHeldUp ? sessionActivityMarker(session) : null);
   return (
     <>
       <PaneHeader

@@ -1,0 +1,119 @@
+import { act, render, screen } from "@testing-library/react";
+import { setTestHost, type TestHostOptions } from "@zanvo/zoda/host/testing/testHost";
+import {
+  closeMobileDrawerSheet,
+  openMobileDrawerSheet,
+} from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
+import "@zanvo/zoda/liveActivity/pipeline/liveBridge";
+import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { getNotificationCenterSnapshot } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
+import { deliverSessionNotificationEvent } from "@zanvo/zoda/notifications/delivery/sessions/sessionNotificationEvents";
+import { setAppActive } from "@zanvo/zoda/notifications/testing/appState";
+import { router } from "@zanvo/zoda/platform/router";
+import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
+import type { SessionRow } from "@zanvo/zoda/records/session";
+import { getSessionReadMarkers } from "@zanvo/zoda/sessionMarks/readMarkers";
+import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
+import { beforeEach, expect, test, vi } from "vitest";
+import { openSession } from "./navigation";
+import { SignedInApp } from "./signedInApp";
+
+vi.mock(
+  "@zanvo/zoda/platform/appState",
+  () => import("@zanvo/zoda/notifications/testing/appState"),
+);
+vi.mock(import("@zanvo/zoda/platform/windowSize"), async (original) => ({
+  ...(await original()),
+  useWindowSize: vi.fn(),
+}));
+vi.mock("./transcript/sessionTranscript", () => ({ SessionTranscript: () => null }));
+vi.mock("./composer/sessionComposer", () => ({ SessionComposer: () => null }));
+
+const noResponse = () => new Promise<Response>(() => {});
+let accounts = 0;
+
+beforeEach(() => {
+  router.replace("/");
+  closeMobileDrawerSheet();
+  setAppActive(true);
+});
+
+async function mount(width: number, options: TestHostOptions = {}) {
+  vi.mocked(useWindowSize).mockReturnValue({ width, height: 800 });
+  accounts += 1;
+  const host = setTestHost({ accountId: `account-${accounts}`, ...options });
+  const state = () => host.store.getSnapshot();
+  const updateSession = (fields: Partial<SessionRow>) =>
+    act(() => state().applySessions([{ id: "s1", metadata: { title: "Fix login" }, ...fields }]));
+  updateSession({ lastMessageAt: 1 });
+  await act(async () => render(<SignedInApp host={host} authorizedFetch={noResponse} />));
+  return { host, state, updateSession };
+}
+
+const askForApproval = () =>
+  act(() =>
+    deliverSessionNotificationEvent("s1", {
+      id: `event-${accounts}`,
+      category: "session.awaitingApproval",
+      title: "Run the tests?",
+    }),
+  );
+
+test.each([
+  [390, 1],
+  [1000, 1],
+  [1440, 0],
+])(
+  "at width %i with the activity pane open, the open session's approval leaves %i unread",
+  async (width, unreadCount) => {
+    await mount(width);
+    await act(async () => openSession("s1"));
+    act(() => openMobileDrawerSheet());
+    await askForApproval();
+    expect(getNotificationCenterSnapshot().unreadCount).toBe(unreadCount);
+  },
+);
+
+test.each(["%20..", ".%09"])("a link to the session %s does not stop the heartbeat", async (id) => {
+  const heartbeats: unknown[] = [];
+  await mount(390, {
+    answer(path, { body }) {
+      if (path.endsWith("/heartbeat")) heartbeats.push(JSON.parse(String(body)).sessionId);
+      return Response.json({});
+    },
+  });
+  await act(() => openCanonicalAppDeepLink(`zanvocode://sessions/${id}`, router.push));
+  await act(async () => openSession("s1"));
+  await vi.waitFor(() => expect(heartbeats.at(-1)).toBe("s1"));
+});
+
+test("the list marks new messages and a waiting request", async () => {
+  const { updateSession } = await mount(390);
+  screen.getByRole("img", { name: "Read" });
+  updateSession({ lastMessageAt: 2 });
+  screen.getByRole("img", { name: "Unread" });
+  updateSession({ lastMessageAt: 2, thinking: true, agentState: { requests: { r1: {} } } });
+  screen.getByText("Needs you");
+});
+
+test("an open session counts as read only while the app is in front", async () => {
+  const { updateSession } = await mount(390);
+  await act(async () => openSession("s1"));
+  act(() => setAppActive(false));
+  updateSession({ lastMessageAt: 2 });
+  expect(getSessionReadMarkers()).toEqual({ s1: 1 });
+  await act(async () => setAppActive(true));
+  expect(getSessionReadMarkers()).toEqual({ s1: 2 });
+});
+
+test("a session that could not be loaded stays unread", async () => {
+  const { host, state, updateSession } = await mount(390);
+  updateSession({ lastMessageAt: 2 });
+  act(() => {
+    const load = state().beginResourceLoad("sessions", currentReadOwnerScope(host));
+    state().failResourceLoad("sessions", new Error("Offline."), load);
+  });
+  await act(async () => openSession("s1"));
+  screen.getByText("This session could not be loaded");
+  expect(getSessionReadMarkers()).toEqual({ s1: 1 });
+});
