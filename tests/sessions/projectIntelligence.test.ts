@@ -1,17 +1,29 @@
 /** The project intelligence clients through a real code host and real HTTP, against fixed responses. */
 import { createStandaloneZanvoZodaHost } from "@zanvo/zoda/codeHost/standaloneHost";
+import { serverProjectStore } from "@zanvo/zoda/hooks/serverProjects/projectStores";
+import {
+  clearServerProjectsCache,
+  deleteServerProject,
+  hydrateServerProjects,
+  refreshServerProjects,
+} from "@zanvo/zoda/hooks/useServerProject";
 import { setDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { scriptedFetch } from "@zanvo/zoda/host/testing/scriptedResponses";
-import { fetchProjectIntelligenceCurrentRecords } from "@zanvo/zoda/sync/apiProjectIntelligence";
+import {
+  fetchProjectIntelligenceCurrentContext,
+  fetchProjectIntelligenceCurrentRecords,
+} from "@zanvo/zoda/sync/apiProjectIntelligence";
 import {
   fetchProjectIntelligenceMaintenanceOperation,
   submitProjectIntelligenceMaintenanceOperation,
 } from "@zanvo/zoda/sync/apiProjectIntelligenceMaintenance";
 import {
   ARCHIVE_REQUEST,
+  filled,
   receipt,
   record,
 } from "@zanvo/zoda/sync/projectIntelligence/testing/fixtures";
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import { expect, onTestFinished, test } from "vitest";
 import { serve } from "../../dev/platform/serve";
 
@@ -63,6 +75,41 @@ test("pages are followed to the end, with the account's token", async () => {
 test("a malformed later page fails the whole read", async () => {
   await startServer(firstPage, { records: [{}] });
   await expect(readFeatures()).rejects.toThrow("malformed or outside the requested project");
+});
+
+test("overlapping context reads each send their own grant", async () => {
+  const unavailable = () => Response.json({ zoda: "current_context_unavailable" }, { status: 404 });
+  const requests = await startServer(unavailable, unavailable);
+  const read = (executionGrantToken: string) =>
+    fetchProjectIntelligenceCurrentContext("p:1", null, undefined, {
+      sessionId: "s1",
+      executionGrantToken,
+    });
+  await Promise.all([read("revoked"), read("renewed")]);
+  const sent = requests.map(({ headers }) =>
+    headers.get("X-Zanvo-Project-Intelligence-Execution-Grant"),
+  );
+  expect(sent.sort()).toEqual(["renewed", "revoked"]);
+});
+
+test("a refresh after a deletion does not reuse the list requested before it", async () => {
+  const counts = filled("notesCount filesCount sessionsCount tasksCount createdAt updatedAt", 0);
+  const before = [{ id: "p1", title: "Site", ...counts }];
+  const [requested, staleList] = [deferred<void>(), deferred<unknown>()];
+  const holdList = () => {
+    requested.resolve();
+    return staleList.promise;
+  };
+  await startServer(holdList, {}, []);
+  onTestFinished(clearServerProjectsCache);
+  hydrateServerProjects(before);
+  const earlier = refreshServerProjects();
+  await requested.promise;
+  await deleteServerProject("p1");
+  const later = refreshServerProjects();
+  staleList.resolve(before);
+  await Promise.all([earlier, later]);
+  expect(serverProjectStore("all").getSnapshot()).toMatchObject({ status: "ready", projects: [] });
 });
 
 test("an applied write and a conflict both come back as receipts", async () => {

@@ -36,6 +36,8 @@ class ServerProjectStore {
     status: "idle",
     error: null,
   });
+  /** Includes the requests of superseded loads. */
+  private pendingRequests = 0;
 
   constructor(readonly scope: ServerProjectScope) {}
 
@@ -53,10 +55,14 @@ class ServerProjectStore {
     const { projects } = this.getSnapshot();
     const loading = { projects, status: projectLoadStartStatus(this.loaded), error: null };
     this.state.set(loading);
-    const outcome = await fetchProjects(this.scope).then(
+    // The host would merge this GET with a pending one, whose list may predate a change.
+    const init: RequestInit = this.pendingRequests > 0 ? { cache: "no-store" } : {};
+    this.pendingRequests += 1;
+    const outcome = await fetchProjects(this.scope, init).then(
       (fetched): ServerProjectsSnapshot => ({ projects: fetched, status: "ready", error: null }),
       (error): ServerProjectsSnapshot => ({ projects, status: "error", error: messageOf(error) }),
     );
+    this.pendingRequests -= 1;
     // Every newer load, local change or reset replaces the snapshot, and so supersedes this load.
     if (this.getSnapshot() === loading) this.state.set(outcome);
   };
@@ -145,7 +151,7 @@ function replaceProject(
     : projects.filter((project) => project.id !== next.id);
 }
 
-async function fetchProjects(scope: ServerProjectScope): Promise<Projects> {
+async function fetchProjects(scope: ServerProjectScope, init: RequestInit): Promise<Projects> {
   const target = getEmbeddedExecutionTarget();
   if (target?.listProjects) {
     // An embedded target lists all scopes at once.
@@ -154,6 +160,6 @@ async function fetchProjects(scope: ServerProjectScope): Promise<Projects> {
     );
   }
   return parseServerProjectList(
-    await requestJson(scope === "all" ? "/v1/projects" : `/v1/projects?scope=${scope}`),
+    await requestJson(scope === "all" ? "/v1/projects" : `/v1/projects?scope=${scope}`, init),
   );
 }

@@ -138,12 +138,15 @@ export async function fetchProjectIntelligenceCurrentContext(
   if (workspaceId) query.set("workspaceId", workspaceId);
   if (grant) query.set("sessionId", grant.sessionId);
   const token = grant?.executionGrantToken;
-  const headers = token ? { [EXECUTION_GRANT_HEADER]: token } : undefined;
+  // The host merges overlapping GETs without comparing this header; "no-store" keeps them apart.
+  const granted: RequestInit = token
+    ? { headers: { [EXECUTION_GRANT_HEADER]: token }, cache: "no-store" }
+    : {};
 
   let response: unknown;
   try {
     response = await requestJson(projectIntelligencePath(projectId, "current-context", query), {
-      headers,
+      ...granted,
       signal,
     });
   } catch (error) {
