@@ -1,6 +1,7 @@
 /** What the suite tasks provider stores, and how a load changes it. Loads may finish in any order. */
 import { type ReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { unconfirmedExecution } from "@zanvo/zoda/sync/executionProjection";
+import { instantOf } from "@zanvo/zoda/sync/projectIntelligence/valueSchemas";
 import { queueSourceKey } from "@zanvo/zoda/sync/readScopes";
 import type { QueueSourceObservation } from "../pipeline/liveQueueTypes";
 import type { SuiteProject, SuiteProjectWork } from "./suiteProjectReads";
@@ -104,7 +105,7 @@ function newestExecution(
   const held = previous.execution;
   if (!read.execution) return unconfirmedExecution(held);
   const isHeldNewer =
-    held && Date.parse(held.snapshotAtUtc) > Date.parse(read.execution.snapshotAtUtc);
+    held && instantOf(held.snapshotAtUtc) > instantOf(read.execution.snapshotAtUtc);
   if (!isHeldNewer) return read.execution;
   const isSameConnection = previous.connectionGeneration === read.connectionGeneration;
   return isSameConnection ? held : unconfirmedExecution(held);
