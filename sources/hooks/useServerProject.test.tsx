@@ -1,8 +1,9 @@
 import { act, renderHook, waitFor } from "@testing-library/react";
 import { scriptResponses } from "@zanvo/zoda/host/testing/scriptedResponses";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { serverProjectStore } from "./serverProjects/projectStores";
+import { parseServerProject } from "./serverProjects/serverProject";
 import {
   clearServerProjectsCache,
   createServerProject,
@@ -15,6 +16,7 @@ import {
   patchServerProjectCache,
   refreshServerProjects,
   type ServerProjectScope,
+  upsertServerProjectCache,
   useServerProjects,
 } from "./useServerProject";
 
@@ -95,6 +97,28 @@ test("a project created for the previous account stays out of the next one's lis
   });
   await createServerProject("Old");
   expect(idsIn("all")).toEqual([]);
+});
+
+test("a project created during the first load does not replace that load's list", async () => {
+  scriptResponses([project("new"), project("a")]);
+  const load = refreshServerProjects();
+  upsertServerProjectCache(parseServerProject(project("new")));
+  await load;
+  expect(idsIn("all")).toEqual(["new", "a"]);
+});
+
+test("the Studio demo is created only as the given account", async () => {
+  const demo = project("demo", {
+    origin: "import",
+    importSourceKey: "system:studio-release-board",
+    initialWorkspaceId: "w1",
+  });
+  const fetchForIdentity = vi.spyOn(scriptResponses(demo).host.api, "fetchForIdentity");
+  const identity = { accountId: "account-1", serverUrl: "https://code.example" };
+  expect(await ensureStudioDemoProject(identity)).toMatchObject(demo);
+  expect(fetchForIdentity.mock.calls).toMatchObject([
+    [identity, "/v1/studio/demo-project", { method: "POST" }],
+  ]);
 });
 
 test("an embedded target's listing is split by scope", async () => {

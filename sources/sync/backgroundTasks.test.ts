@@ -160,6 +160,16 @@ test("a refresh does not bring back a task that was removed while it ran", async
   });
 });
 
+test("a list does not undo an update that arrived while it was requested", async () => {
+  const { requested, respond } = hostWithHeldResponse();
+  const refresh = refreshBackgroundTasks();
+  await requested;
+  upsert("a", { state: "succeeded", producerVersion: 2 });
+  respond({ tasks: [row("a")] });
+  await refresh;
+  expect(getBackgroundTaskSnapshot().tasks).toMatchObject([{ state: "succeeded" }]);
+});
+
 test.each([
   ["a refresh", refreshBackgroundTasks],
   ["a retry", () => retryBackgroundTask("a")],
@@ -172,6 +182,17 @@ test.each([
   respond({ tasks: [row("a")], task: row("a") });
   await pending;
   expect(heldTasks()).toEqual([]);
+});
+
+test("the previous account's failed refresh is not reported to the next", async () => {
+  const { requested, respond } = hostWithHeldResponse();
+  const refresh = refreshBackgroundTasks();
+  await requested;
+  setTestHost({ accountId: "account-2" });
+  setBackgroundTaskScope({ accountId: "account-2", runtimeEpoch: 0 });
+  respond({});
+  await refresh;
+  expect(getBackgroundTaskSnapshot().error).toBeNull();
 });
 
 test("clearing the account's data empties the list and notifies in a microtask", async () => {

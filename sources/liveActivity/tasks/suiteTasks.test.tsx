@@ -154,10 +154,22 @@ test("a new account epoch hides the work at once, drops the load in flight and l
   readSnapshot.mockReturnValueOnce(late.promise).mockReturnValueOnce(next.promise);
   await settle(() => void result.current.reload?.());
   await settle(() => host.store.getSnapshot().clearAccountData());
-  await settle(() => late.resolve(progressSnapshot({ workItems: [workItem("late")] })));
   expect(result.current).toMatchObject({ items: [], loaded: false });
   await settle(() => next.resolve(progressSnapshot({ workItems: [workItem("new")] })));
+  await settle(() => late.resolve(progressSnapshot({ workItems: [workItem("late")] })));
   expect(result.current.items).toMatchObject([{ id: "new" }]);
+});
+
+test("a removed project disappears at once, and its load in flight is dropped", async () => {
+  const props = { projects: PROJECTS };
+  const { result, rerender } = await renderReader(() => useSuiteTaskQueue(null), props);
+  const late = deferred<ReturnType<typeof progressSnapshot>>();
+  readSnapshot.mockReturnValueOnce(late.promise);
+  await settle(() => void result.current.reload?.());
+  props.projects = PROJECTS.slice(1);
+  await settle(rerender);
+  await settle(() => late.reject(new Error("No such project.")));
+  expect(result.current).toMatchObject({ error: false, items: [{ id: "p2-task" }] });
 });
 
 test("the sidebar offers a retry after a failure, and the drawer's facts follow what it loads", async () => {

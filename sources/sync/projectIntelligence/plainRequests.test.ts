@@ -146,3 +146,11 @@ test.each(OPERATIONS.filter(({ response }) => response))(
     await expect(send("p:1")).rejects.toThrow("was not valid.");
   },
 );
+
+test.each(OPERATIONS.filter(({ route }) => /source-captures|prepare/.test(route)))(
+  "$route refuses a response about another project",
+  async ({ send, response }) => {
+    scriptResponses(response);
+    await expect(send("other")).rejects.toThrow("was not valid.");
+  },
+);

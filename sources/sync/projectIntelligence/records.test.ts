@@ -43,6 +43,11 @@ describe("the inventory", () => {
       [{ records: [record("a", { scope: { ...SCOPE, accountId: "other" } })] }],
       "malformed or outside",
     ],
+    [
+      "another project's record",
+      [{ records: [record("a", { projectId: "other" })] }],
+      "malformed or outside",
+    ],
     ["an old revision", [{ records: [record("a", { isCurrent: false })] }], "malformed or outside"],
   ])("refuses %s", async (_name, pages, message) => {
     scriptResponses(...pages);
@@ -75,10 +80,12 @@ test("a single record may be missing or superseded, but not another one", async 
     new Response(null, { status: 404 }),
     record("a", { isCurrent: false }),
     record("b"),
+    record("a", { accountId: "other" }),
   );
   const readOne = () => fetchProjectIntelligenceCurrentRecord("p:1", "feature", "a");
   expect(await readOne()).toBeNull();
   expect(await readOne()).toMatchObject({ recordId: "a", interaction: null });
+  await expect(readOne()).rejects.toThrow("response was not valid");
   await expect(readOne()).rejects.toThrow("response was not valid");
 });
 

@@ -50,6 +50,13 @@ describe("the current context", () => {
     await expect(read(changes)).rejects.toThrow("current-context snapshot was not valid");
   });
 
+  test("is not reported as unavailable for any other 404", async () => {
+    scriptResponses(Response.json({ zoda: "no_project" }, { status: 404 }));
+    await expect(api.fetchProjectIntelligenceCurrentContext("p:1")).rejects.toMatchObject({
+      status: 404,
+    });
+  });
+
   test("rebuilds its work item from the known members", async () => {
     const context = await read({
       selectedWorkItem: { ...item, extra: 1, scope: { ...SCOPE, workspaceId: "ws", extra: 1 } },
@@ -73,6 +80,7 @@ describe("the current context", () => {
 
   test.each([
     { workspaceId: "not asked for" },
+    { scope: { ...SCOPE, accountId: "other" } },
     { acceptanceCriteria: Array(2).fill(filled("criterionId statement verificationStatus", "x")) },
     { title: "x".repeat(8001) },
     { extra: "x".repeat(24_576) },
@@ -104,7 +112,7 @@ test("a progress snapshot is accepted or refused whole", async () => {
       confidence: "low",
     },
   };
-  const read = (changes: object) => {
+  const read = (changes: object, projectId = "p:1") => {
     scriptResponses({
       ...SCOPE,
       projectionRevision: 1,
@@ -114,9 +122,10 @@ test("a progress snapshot is accepted or refused whole", async () => {
       workItems: [{ ...item, ...changes }],
       ...filled("goals milestones activeWork currentSteps unblockedWorkItemIds features", []),
     });
-    return api.fetchProjectProgressSnapshot("p:1");
+    return api.fetchProjectProgressSnapshot(projectId);
   };
   expect((await read({ priority: null })).workItems).toHaveLength(1);
+  await expect(read({}, "other")).rejects.toThrow("was not valid.");
   for (const changes of [
     { priority: 6 },
     { lastActivity: undefined },

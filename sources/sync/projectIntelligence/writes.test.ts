@@ -1,55 +1,92 @@
 import { scriptResponses } from "@zanvo/zoda/host/testing/scriptedResponses";
+import { HttpResponseError } from "@zanvo/zoda/server/requests";
 import { describe, expect, test } from "vitest";
 import * as api from "../apiProjectIntelligence";
 import { IDENTITY, record, SCOPE, TIME } from "./testing/fixtures";
 
-test("a record write carries its revision guard", async () => {
-  const { requests } = scriptResponses({});
-  const payload = { stepId: "s/1", scope: SCOPE };
-  await api.writeProjectIntelligenceWorkStep("p:1", payload, 3, "key", undefined, IDENTITY);
-  expect(requests[0]).toMatchObject({
-    method: "PUT",
-    path: "/v1/projects/p:1/intelligence/records/work_step/s%2F1",
-    body: {
-      transition: {
-        recordKind: "work_step",
-        recordId: "s/1",
-        scope: SCOPE,
-        expectedRevision: 3,
-        nextRevision: 4,
-      },
-      payload,
-      idempotencyKey: "key",
-    },
-  });
-});
+const PAYLOAD = {
+  scope: SCOPE,
+  stepId: "step/1",
+  decisionId: "decision/1",
+  ruleId: "rule/1",
+  areaId: "area/1",
+  featureId: "feature/1",
+  claimId: "claim/1",
+};
 
-test("a decision is written under its own id, and only to its own project", async () => {
-  const { requests } = scriptResponses({});
-  const write = (projectId: string) =>
-    api.writeProjectIntelligenceDecision(projectId, { decisionId: "d1", scope: SCOPE }, 0, "key");
-  await expect(write("other")).rejects.toThrow("does not match the selected project.");
-  await write("p:1");
-  expect(requests.map(({ path }) => path)).toEqual([
-    "/v1/projects/p:1/intelligence/records/decision/d1",
-  ]);
-});
+test.each<[string, string, number, (projectId: string) => Promise<void>]>([
+  [
+    "work_step",
+    "step/1",
+    3,
+    (project) =>
+      api.writeProjectIntelligenceWorkStep(project, PAYLOAD, 3, "key", undefined, IDENTITY),
+  ],
+  [
+    "work_item",
+    "item/1",
+    3,
+    (project) => api.writeProjectIntelligenceWorkItem(project, "item/1", 3, SCOPE, PAYLOAD, "key"),
+  ],
+  [
+    "decision",
+    "decision/1",
+    3,
+    (project) => api.writeProjectIntelligenceDecision(project, PAYLOAD, 3, "key"),
+  ],
+  ["rule", "rule/1", 3, (project) => api.writeProjectIntelligenceRule(project, PAYLOAD, 3, "key")],
+  ["area", "area/1", 3, (project) => api.writeProjectIntelligenceArea(project, PAYLOAD, 3, "key")],
+  [
+    "feature",
+    "feature/1",
+    3,
+    (project) => api.writeProjectIntelligenceFeature(project, PAYLOAD, 3, "key"),
+  ],
+  [
+    "claim",
+    "claim/1",
+    0,
+    (project) => api.writeProjectIntelligenceClaimCandidate(project, PAYLOAD, "key"),
+  ],
+])(
+  "a %s write carries its revision guard, and goes only to its own project",
+  async (recordKind, recordId, expectedRevision, write) => {
+    const { requests } = scriptResponses({});
+    await expect(write("other")).rejects.toThrow("project.");
+    await write("p:1");
+    expect(requests).toMatchObject([
+      {
+        method: "PUT",
+        path: `/v1/projects/p:1/intelligence/records/${recordKind}/${encodeURIComponent(recordId)}`,
+        body: {
+          transition: {
+            recordKind,
+            recordId,
+            scope: SCOPE,
+            expectedRevision,
+            nextRevision: expectedRevision + 1,
+          },
+          payload: PAYLOAD,
+          idempotencyKey: "key",
+        },
+      },
+    ]);
+  },
+);
 
 const foreign = { workItemId: "w2", scope: { ...SCOPE, accountId: "other" } };
+
+const writeItem = (payload: api.WorkItemPayload, scope = SCOPE) =>
+  api.writeProjectIntelligenceWorkItem("p:1", "w1", 1, scope, payload, "key", undefined, IDENTITY);
 
 test.each<[string, () => Promise<unknown>]>([
   [
     "dependency scope",
-    () =>
-      api.writeProjectIntelligenceWorkItem(
-        "p:1",
-        "w1",
-        1,
-        SCOPE,
-        { scope: SCOPE, dependsOn: [{ workItemId: "w1", scope: SCOPE }] },
-        "key",
-      ),
+    () => writeItem({ scope: SCOPE, dependsOn: [{ workItemId: "w1", scope: SCOPE }] }),
   ],
+  ["dependency scope", () => writeItem({ scope: SCOPE, dependsOn: [foreign] })],
+  ["scope", () => writeItem({ scope: foreign.scope })],
+  ["task account", () => writeItem({ scope: foreign.scope }, foreign.scope)],
   [
     "linked work scope",
     () =>
@@ -185,6 +222,52 @@ describe("an authored work item", () => {
     );
   }
 
+  test("is sent with its idempotency key, and only for the identity's account", async () => {
+    const { requests } = scriptResponses({ ok: true, record: parentOnly });
+    const submission = { schemaVersion: 1 } as const;
+    const send = (scope: typeof SCOPE, itemScope: typeof SCOPE) =>
+      api.createProjectIntelligenceAuthoredWorkItem(
+        "p:1",
+        "w1",
+        scope,
+        { ...workItem, scope: itemScope },
+        submission,
+        "op1",
+        IDENTITY,
+      );
+    await expect(send(foreign.scope, SCOPE)).rejects.toThrow("creation scope is not valid");
+    await expect(send(SCOPE, foreign.scope)).rejects.toThrow("creation scope is not valid");
+    await send(SCOPE, SCOPE);
+    expect(requests).toMatchObject([
+      {
+        method: "POST",
+        path: "/v1/projects/p:1/intelligence/authored-work-items",
+        body: { workItem, submission, idempotencyKey: "op1" },
+      },
+    ]);
+  });
+
+  test.each([{ recordId: "w2" }, { accountId: "other" }])(
+    "is not confirmed by a record with %j",
+    async (changes) => {
+      const other = { ...parentOnly, ...changes };
+      await expect(create({ record: other }, 1)).rejects.toThrow("acknowledgement was not valid");
+      scriptResponses({ status: "found", record: other });
+      await expect(
+        api.fetchProjectIntelligenceAuthoredSubmission(IDENTITY, "p:1", "w1", "op1", "composer"),
+      ).rejects.toThrow("could not be verified");
+    },
+  );
+
+  test.each([
+    [400, "validation_failed", true],
+    [400, "bad_request", false],
+    [500, "validation_failed", false],
+  ])("counts as rejected after %i %s: %s", (status, zoda, rejected) => {
+    const error = new HttpResponseError(status, zoda, "Refused.");
+    expect(api.isProjectIntelligenceAuthoredSubmissionRejected(error)).toBe(rejected);
+  });
+
   test("is returned with its verified checklist", async () => {
     const created = withChecklist({ scope: { productIds: ["a"] } });
     expect(await create({ record: created }, 2)).toEqual(created);
@@ -220,11 +303,13 @@ describe("an authored work item", () => {
       { status: "found", record: withChecklist() },
       notFound("authored_submission_unresolved"),
       notFound("no_project"),
+      { status: "found", record: withChecklist({ receipt: { operationId: "other" } }) },
     );
     const outcome = () =>
       api.fetchProjectIntelligenceAuthoredSubmission(IDENTITY, "p:1", "w1", "op1", "composer", 2);
     expect(await outcome()).toEqual(withChecklist());
     expect(await outcome()).toBeNull();
     await expect(outcome()).rejects.toMatchObject({ status: 404 });
+    await expect(outcome()).rejects.toThrow("checklist receipt is unresolved");
   });
 });

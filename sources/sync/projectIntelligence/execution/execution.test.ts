@@ -174,6 +174,10 @@ describe("the overview", () => {
     expect(isExecutionProgressOverview(unconfirmed, SCOPE)).toBe(true);
   });
 
+  test("has no projection for a later revision of the task", async () => {
+    expect(taskExecution(await read(), { ...TASK, revision: 2 }).projection).toBeNull();
+  });
+
   test("names the session that waits for an approval", async () => {
     expect(
       taskExecution(await read({ projection: { ...noEstimate, approvalWait: pending } }), TASK)
@@ -203,6 +207,14 @@ test.each([
   const page = fetchProjectIntelligenceExecutionProgressEvents("p:1", "account-1", "w1", "a1", 4);
   if (accepted) expect(await page).toMatchObject({ nextCursor });
   else await expect(page).rejects.toThrow("did not advance monotonically");
+});
+
+test("an event page is refused for another account's event", async () => {
+  const events = [{ ...event(1), accountId: "other" }];
+  scriptResponses({ projectId: "p:1", events, nextCursor: 1, hasMore: false });
+  await expect(
+    fetchProjectIntelligenceExecutionProgressEvents("p:1", "account-1", "w1", "a1"),
+  ).rejects.toThrow("outside the requested project");
 });
 
 describe("task control", () => {
@@ -236,6 +248,9 @@ describe("task control", () => {
 
   test.each([
     { revision: 1 },
+    { control: { ...control, operationId: "op2" } },
+    { control: { ...control, target: { ...target, attemptId: "a2" } } },
+    { control: { ...control, target: { ...target, sessionId: "s2" } } },
     { control: { ...control, requestedAction: "pause" } },
     { control: { ...control, target: { ...target, ownerEpoch: 0 } } },
   ])("refuses a response about another attempt (%#)", async (changes) => {
@@ -244,6 +259,7 @@ describe("task control", () => {
   });
 
   test.each([
+    { state: { ...safety.state, workItemId: "w2" } },
     { taskCostCoverage: { state: "partial", reasons: [] } },
     { review: { state: "accepted", workItemRevision: 2 } },
     { executionControl: { ...control, target: null, stop: { allowed: true, reason: null } } },

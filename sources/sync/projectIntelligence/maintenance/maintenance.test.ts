@@ -28,6 +28,7 @@ describe("submitting", () => {
 
   test.each([
     [receipt({ status: "in_progress" }), "status 200 did not match its receipt"],
+    [receipt({ status: "conflict" }), "status 200 did not match its receipt"],
     [receipt({ operationId: "other" }), "response was not valid."],
     [receipt({ target: null }), "response was not valid."],
     [receipt({ source: { sessionId: "s1", messageId: "other" } }), "outside the requested source"],
@@ -84,6 +85,7 @@ test("receipts that are read back must belong to what was asked for", async () =
     withStatus(404, {}),
     { ...history, operations: [receipt()] },
     { ...history, operations: [receipt({ status: "rejected", source: null })] },
+    { ...history, accountId: "other", operations: [] },
     submission,
     { ...submission, messageId: "other" },
   );
@@ -92,6 +94,7 @@ test("receipts that are read back must belong to what was asked for", async () =
   expect(await fetchProjectIntelligenceMaintenanceOperation("p:1", "op1")).toBeNull();
   expect((await readHistory()).items).toEqual([receipt()]);
   await expect(readHistory()).rejects.toThrow("outside the requested session");
+  await expect(readHistory()).rejects.toThrow("history response was not valid");
   expect(await readSubmission()).toEqual(submission);
   await expect(readSubmission()).rejects.toThrow("outside the requested message");
 });
