@@ -42,6 +42,26 @@ test.each(UNSERIALIZABLE_VALUES)("refuses %s without throwing", (_name, value) =
   });
 });
 
+test.each([
+  [
+    "a nested secret",
+    { properties: { a: schema } },
+    { a: { key: "hunter2" } },
+    "nested_secret_declaration",
+  ],
+  ["a list", schema, [], "invalid_type"],
+  ["too many bytes", schema, { mode: "é".repeat(32_768) }, "configuration_too_large"],
+])("nothing is read back from a write with %s", (_name, schema, write, zoda) => {
+  const evaluation = evaluateConfigurationVector({ schema, write });
+  expect([evaluation.zoda, evaluation.read]).toEqual([zoda, {}]);
+});
+
+test("no value passes a schema that is invalid", () => {
+  expect(evaluateConfigurationValue({ type: "string", pattern: "(" }, "a")).toMatchObject({
+    zoda: "invalid_schema",
+  });
+});
+
 test("a written secret is normalised but reads back only as its status", () => {
   expect(
     evaluateConfigurationVector({ schema, write: { key: "hunter2" }, secretVersions: { key: 3 } }),
@@ -92,6 +112,7 @@ test.each([
   [{ depth: { type: "integer", "x-ui": { order: 1 } } }, [], { compatible: true, changed: [] }],
   [{ constructor: { default: 1 } }, ["constructor"], { compatible: true, added: ["constructor"] }],
   [{}, ["depth"], { compatible: false, zoda: "incompatible_schema" }],
+  [{ pin: { "x-secret": true } }, [], { compatible: true, secretAdded: ["pin"] }],
   [
     { depth: { type: "integer", "x-secret": true } },
     [],
@@ -102,6 +123,15 @@ test.each([
   expect(
     diffConfigurationSchema(schema, { properties: { ...properties, ...changes }, required }),
   ).toMatchObject(diff);
+});
+
+test("removing a secret is an incompatible change", () => {
+  const { key: _removed, ...remaining } = properties;
+  expect(diffConfigurationSchema(schema, { properties: remaining })).toMatchObject({
+    compatible: false,
+    removed: ["key"],
+    secretRemoved: ["key"],
+  });
 });
 
 test("a provider binds only to an account's configuration", () => {
@@ -135,14 +165,20 @@ test("semantic diagnostics cannot leak a secret or ask for more", () => {
     { zoda: "UNKNOWN_FIELD" },
     { zoda: "bad", pointer: "/constructor" },
     { zoda: "bad", message: "Needs a Capability." },
+    { zoda: "bad", message: "Send an Additional field." },
+    { zoda: "bad", pointer: ["/other"] },
     { zoda: { toString: 1 } },
     null,
     { zoda: " weak ", pointer: "/key/x", message: "hunter2 lacks permission" },
     { zoda: "unknown-field", pointer: " " },
+    { zoda: "echo", message: "Rejected sk-a1" },
+    { zoda: "dump", message: '{"value":"other"}' },
   ];
   expect(sanitizeSemanticDiagnostics(schema, diagnostics, ["", "hunter2"])).toEqual([
     { zoda: "weak", pointer: "/key/x", message: "[redacted]" },
     { zoda: "unknown-field", pointer: "/" },
+    { zoda: "echo", pointer: "/", message: "[redacted]" },
+    { zoda: "dump", pointer: "/", message: "[redacted]" },
   ]);
 });
 

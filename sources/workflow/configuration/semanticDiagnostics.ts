@@ -19,6 +19,7 @@ export function sanitizeSemanticDiagnostics(
 
   return asArray(diagnostics)
     .map(asRecord)
+    .filter(({ pointer }) => !isContainer(pointer))
     .flatMap((diagnostic) => {
       const zoda = scalarText(diagnostic.zoda).trim();
       const written = scalarText(diagnostic.pointer);
