@@ -21,6 +21,12 @@ test.each([
   [property(5), "invalid_schema", A],
   [property({ type: ["string"] }), "invalid_schema", `${A}/type`],
   [property({ "x-oauth": true, default: "" }), "invalid_schema", `${A}/default`],
+  [property({ "x-secret": true, default: "" }), "invalid_schema", `${A}/default`],
+  [property({ "x-secret": "true" }), "invalid_schema", `${A}/x-secret`],
+  [property({ items: { "x-secret": true } }), "nested_secret_declaration", `${A}/items`],
+  [{ if: property({ "x-secret": true }) }, "nested_secret_declaration", `/if${A}`],
+  [{ additionalProperties: "false" }, "invalid_schema", "/additionalProperties"],
+  [property({ pattern: "a".repeat(257) }), "invalid_schema", `${A}/pattern`],
   [property(property({ "x-secret": false })), "nested_secret_declaration", A + A],
   [property({ type: "array", items: {} }), "invalid_schema", `${A}/maxItems`],
   [
@@ -75,6 +81,9 @@ test.each([
   [{ type: "string", format: "email" }, "a.b@c", "invalid_format", ""],
   [{ type: "string", maxLength: 1 }, "😀", "invalid_format", ""],
   [{ type: "boolean" }, "true", "invalid_type", ""],
+  [{ const: {} }, [], "invalid_enum", ""],
+  [{ type: "string", pattern: "^a" }, "ba", "invalid_format", ""],
+  [{ type: "array", maxItems: 1, items: {} }, [1, 2], "out_of_range", ""],
   [{ type: "integer" }, 1.5, "invalid_type", ""],
   [
     { type: "array", maxItems: 2, items: { type: "number", minimum: 0 } },

@@ -109,6 +109,58 @@ test.each([
   expect(respond().reason).toBe("cancelled");
 });
 
+test("an answer at the deadline expires the task, even if no sweep has run", () => {
+  expect(setUp({ timeoutMs: 100 }).respond({ now: 100 })).toMatchObject({
+    ok: false,
+    reason: "expired",
+    task: { status: "expired", result: null, resumePort: "timeout" },
+  });
+});
+
+test.each(["resolved", "cancelled"])("a %s task no longer changes", (status) => {
+  const { store, taskId, respond } = setUp({
+    timeoutMs: 100,
+    reminders: { intervalMs: 10 },
+    escalation: { afterMs: 10, userIds: ["cy"] },
+  });
+  const settled = status === "resolved" ? respond().task : store.cancel({ taskId, now: 1 });
+  const later = { taskId, now: 100 };
+  expect(store.expireDue(later).reason).toBe(status);
+  expect([store.remind(later), store.escalate(later)]).toEqual([null, null]);
+  expect(() => store.assign({ ...later, assignment: { userId: "bob" } })).toThrow(
+    "Only pending human tasks can be assigned.",
+  );
+  expect(store.get(taskId)).toEqual(settled);
+});
+
+test("escalation admits more people only when it is due, and keeps the earlier ones", () => {
+  const { store, taskId, respond } = setUp({ escalation: { afterMs: 10, roleIds: ["ops"] } });
+  expect(respond({ principal: { accountId: "acct", roleIds: ["ops"] } }).reason).toBe("wrong-user");
+  expect(store.escalate({ taskId, now: 10 })?.authorization).toEqual({
+    ...authorized,
+    roleIds: ["ops"],
+    appIds: [],
+  });
+  const withoutDelay = setUp({ escalation: { afterMs: 0, roleIds: ["ops"] } });
+  expect(withoutDelay.store.escalate({ taskId: withoutDelay.taskId, now: 10 })).toBeNull();
+});
+
+test("a node cannot swap the meaning of approve and reject", () => {
+  const { respond } = setUp({
+    choices: [
+      { id: "reject", label: "Approve", value: true },
+      { id: "approve", label: "Reject", value: false },
+    ],
+  });
+  expect(respond({ choiceId: "reject" }).task).toMatchObject({
+    choices: [
+      { id: "approve", label: "Approve" },
+      { id: "reject", label: "Reject" },
+    ],
+    result: { value: false },
+  });
+});
+
 test("a pause holds back answers and expiry until the instance resumes", () => {
   const { store, taskId, respond } = setUp({ timeoutMs: 100 });
   store.setPaused("winst_1", true);
@@ -116,6 +168,7 @@ test("a pause holds back answers and expiry until the instance resumes", () => {
   expect(store.expireDue({ taskId, now: 100 }).reason).toBe("delay-admission");
   expect(store.recover({ now: 100 })).toMatchObject([{ status: "pending" }]);
   store.setPaused("winst_1", false);
+  store.setPaused("winst_2", true);
   expect(store.recover({ now: 100 })).toMatchObject([{ status: "expired" }]);
   expect(store.recover({ now: 101 })).toEqual([]);
 });
@@ -166,11 +219,40 @@ test("creation is idempotent by node, and neither an id nor a returned copy can 
   expect(store.identity("wrun_1", "ask")?.id).toBe(choice.id);
 });
 
+test("the store shares no object with its callers", () => {
+  const { store, taskId, respond } = setUp(typed({ type: "object" }));
+  const initial = store.snapshot();
+  const restored = createInMemoryHumanTaskStore(initial);
+  const value = { note: "yes" };
+  for (const task of [...initial, store.get(taskId), respond({ value }).task, store.get(taskId)]) {
+    Object.assign(task?.authorization.userIds ?? [], ["eve"]);
+  }
+  value.note = "no";
+  expect(store.get(taskId)).toMatchObject({
+    authorization: authorized,
+    result: { value: { note: "yes" } },
+  });
+  expect(restored.get(taskId)).toMatchObject({ authorization: authorized });
+});
+
 test.each([
   [{ kind: "gate" }, "unknown_node_kind"],
   [{ prompt: " " }, "missing_prompt"],
   [{ prompt: "Use Bearer abc" }, "secret_in_human_task"],
   [{ deviceId: "" }, "device_bound_human_task"],
+  [{ authorized: { userIds: ["ann"] } }, "missing_authorization"],
+  [{ expiresAt: 2_592_000_001 }, "invalid_human_task_expiration"],
+  [{ kind: "human-choice", choices: [{ id: "only", value: 1 }] }, "invalid_human_choice"],
+  [
+    {
+      kind: "human-choice",
+      choices: [
+        { id: "a", value: "sk-a1" },
+        { id: "b", value: 1 },
+      ],
+    },
+    "secret_in_human_task",
+  ],
   [{ authorized: { accountId: "acct", userIds: [" "] } }, "missing_authorization"],
   [{ expiresAt: -1 }, "invalid_human_task_expiration"],
   [{ timeoutMs: 2_592_000_001 }, "invalid_human_task_expiration"],
@@ -186,6 +268,15 @@ test.each([
   [typed({ type: "object" }, "string"), "human_input_type_mismatch"],
   [typed({ type: "object", properties: { password: {} } }), "secret_in_human_task"],
   [typed({ type: "object", "x-ui": { widget: "account" } }), "unsupported_human_input_widget"],
+  [
+    typed({ type: "object", properties: { a: { "x-zanvo": null } } }),
+    "unsupported_human_input_widget",
+  ],
+  [
+    typed({ type: "array", maxItems: 1, items: { "x-zanvo": {} } }, "array"),
+    "unsupported_human_input_widget",
+  ],
+  [typed({ type: "string", default: "sk-a1" }, "string"), "secret_in_human_task"],
 ])("refuses to create a task from %j", (node, zoda) => {
   expect(() => setUp(node)).toThrow(expect.objectContaining({ zoda }));
 });
@@ -197,6 +288,7 @@ test("typed input is required, bounded, free of secrets and compared by value wh
     undefined,
     null,
     sized(16_385),
+    { note: "é".repeat(8192) },
     { list: ["(sk-abc)"] },
     nested(1000, (a) => ({ a })),
   ];
@@ -204,12 +296,14 @@ test("typed input is required, bounded, free of secrets and compared by value wh
     "human_input_required",
     "invalid_human_input",
     "human_input_too_large",
+    "human_input_too_large",
     "secret_in_human_task",
     "invalid_human_input",
   ]);
   const { note, n } = sized(16_384);
   expect(respond({ value: { note, n } }).reason).toBe("resolved");
   expect(respond({ value: { n, note } }).reason).toBe("already-resolved");
+  expect(respond({ value: { n: 2, note } }).reason).toBe("idempotency_key_reused");
   expect(respond().reason).toBe("idempotency_key_reused");
 });
 
@@ -233,6 +327,7 @@ test.each([
   [{ roleId: "ops" }, { roleIds: ["dev", "ops"] }, "resolved"],
   [{ appId: "bot" }, { userId: "ann" }, "wrong-app"],
   [{ userId: "eve" }, { userId: "eve" }, "wrong-user"],
+  [{ authorized: { accountId: "acct", userIds: ["eve"] } }, { userId: "eve" }, "wrong-user"],
 ])("with the assignment %j, %j gets %s", (assignment, principal, reason) => {
   const { respond } = setUp({
     assignment,

@@ -22,6 +22,8 @@ test.each([
   ["sk-a1", true],
   ["KEY=ghp_a1", true],
   ["my_xoxb-1", true],
+  ["github_pat_a1", true],
+  ["sk_live_a1", true],
   ["BEARER  a.b", true],
   ["x-----BEGIN RSA PRIVATE KEY-----", true],
 ])("%j is credential-shaped: %s", (text, expected) => {
@@ -43,6 +45,7 @@ test("a graph's human-task nodes are validated, and the others passed over", () 
 
 test.each([
   [{ prompt: "x".repeat(4001), deviceId: null }, ["invalid_prompt /prompt"]],
+  [{ dbPassword: "x" }, ["secret_in_human_task /dbPassword"]],
   [{ prompt: "sk-a1" }, ["secret_in_human_task /prompt", "secret_in_human_task /prompt"]],
   [
     { "a/b": { pat: 1 }, socketId: "" },
