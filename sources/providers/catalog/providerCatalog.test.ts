@@ -44,6 +44,39 @@ describe("validation", () => {
     ["a repeated family", { families: [family(), family()] }, ["duplicate_family_id"]],
     ["a path that climbs", withAsset({ path: "art/../mark.svg" }), ["invalid_brand_asset_path"]],
     [
+      "a path with backslashes",
+      withAsset({ path: "art\\..\\mark.svg" }),
+      ["invalid_brand_asset_path"],
+    ],
+    ["another media type", withAsset({ mediaType: "text/html" }), ["invalid_brand_asset_type"]],
+    [
+      "an accent that is no colour",
+      { families: [family({ branding: { ...branding(), accentColor: "url(//evil.example)" } })] },
+      ["invalid_family_accent"],
+    ],
+    [
+      "a family id with a second slash",
+      { families: [family({ id: "pkg.a/b/acme" })] },
+      ["invalid_family_id"],
+    ],
+    ["a provider without a package", withProvider({ extensionId: "" }), ["invalid_package_id"]],
+    [
+      "a provider without execution",
+      withProvider({ execution: null }),
+      ["missing_execution_declaration"],
+    ],
+    ["a method id that climbs", withMethod({ id: ".." }), ["invalid_auth_method_id"]],
+    [
+      "a repeated method",
+      withProvider({ authMethods: [authMethod(), authMethod()] }),
+      ["duplicate_auth_method_id"],
+    ],
+    [
+      "a status that reads an undeclared credential",
+      withProvider({ accountStatus: { interfaceVersion: "1", credentialBindings: ["other"] } }),
+      ["unbound_credential_reference"],
+    ],
+    [
       "an upper-case digest",
       withAsset({ digest: `sha256:${"A".repeat(64)}` }),
       ["invalid_brand_asset_digest"],
@@ -121,6 +154,20 @@ describe("validation", () => {
     );
   });
 
+  test("a package can neither declare an artwork URL nor replace that of another package", () => {
+    const declarations = { families: [family({ id: "acme" })], providers: [] };
+    expect(issueCodes(() => validateProviderCatalogDeclarations(declarations))).toContain(
+      "declared_brand_url",
+    );
+    const copy = family({
+      extensionId: "pkg.b",
+      id: "pkg.b/acme",
+      branding: branding({ url: "/other" }),
+    });
+    const { families } = resolve({ families: [family(), copy] });
+    expect(families.map(({ branding }) => branding.monochromeSvg.url)).toEqual(["/svg", "/other"]);
+  });
+
   test.each(["families", "providers"])("a null entry in %s is refused", (list) => {
     expect(() => resolve({ [list]: [null] })).toThrow(ProviderCatalogValidationError);
   });
@@ -146,6 +193,16 @@ describe("availability", () => {
       "an unknown capability is told apart",
       withMethod({ requiredCapabilities: ["pkg.a/gpu"] }),
       { reasonZoda: "provider_capability_unregistered" },
+    ],
+    [
+      "a method is blocked when another package claims its provider's id",
+      { providers: [provider(), provider({ extensionId: "pkg.b" })] },
+      { reasonZoda: "provider_id_ambiguous" },
+    ],
+    [
+      "the standard spelling of the device transport needs a capability too",
+      withMethod({ transports: ["device-code"] }),
+      { missingCapabilities: ["provider.oauth.device-code"] },
     ],
     [
       "no adapter",
@@ -200,12 +257,38 @@ describe("availability", () => {
     });
   });
 
+  test("inference runs on the first host that has the required capabilities", () => {
+    const capabilities = ["network.https-egress"];
+    const execution = {
+      target: "server",
+      supportedEnvironments: ["zoda-web-server", "ios"],
+      requiredCapabilities: capabilities,
+    };
+    const { executionHosts } = snapshot();
+    const on = (hosts: object[]) =>
+      resolve({ ...withProvider({ execution }), executionHosts: hosts }).providers[0]?.availability
+        .execution;
+    expect(on(executionHosts)).toMatchObject({
+      state: "unavailable",
+      missingCapabilities: capabilities,
+    });
+    expect(
+      on([...executionHosts, { environmentId: "ios", target: "server", capabilities }]),
+    ).toMatchObject({
+      selectedExecutionHost: { environmentId: "ios" },
+    });
+  });
+
   test('"constructor" is an ordinary id', () => {
     const catalog = resolve({
-      ...withProvider({ id: "constructor", authMethods: [authMethod({ id: "name" })] }),
+      ...withProvider({
+        id: "constructor",
+        authMethods: [authMethod({ id: "name" }), authMethod({ id: "constructor" })],
+      }),
       authorizationConstraints: {},
     });
-    expect(catalog.providers[0]?.availability.authenticationMethods.name?.state).toBe("available");
+    const methods = Object.values(catalog.providers[0]?.availability.authenticationMethods ?? {});
+    expect(methods.map(({ state }) => state)).toEqual(["available", "available"]);
   });
 
   test("a provider without a family is kept but unusable, whatever the server claims for it", () => {

@@ -5,7 +5,7 @@ export const browserContext: ProviderAuthorizationContext = {
   environmentId: "zoda-web-server",
   hostCapabilities: ["provider.credentials.write"],
   registeredAuthorizationTransports: {
-    "api-key": ["credential-form", "browser-popup", "host-managed"],
+    "api-key": ["credential-form", "browser-popup", "host-managed", "device-code"],
   },
 };
 

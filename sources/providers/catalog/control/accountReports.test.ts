@@ -44,12 +44,17 @@ describe("account status", () => {
 
   test.each([
     "Bearer abc",
+    "Authorization: Basic abc",
     "<HTML>",
     `key sk-${"a".repeat(8)}`,
     `AIza${"a".repeat(20)}`,
     "x".repeat(241),
-  ])("the detail %s is withheld", (detail) => {
-    expect(parse({ detail }).detail).toBeUndefined();
+  ])("the text %s is withheld", (text) => {
+    const { detail, error } = parse({
+      detail: text,
+      error: { code: `Failed: ${text}`, message: text },
+    });
+    expect([detail, error]).toEqual([undefined, undefined]);
   });
 });
 
@@ -81,6 +86,7 @@ describe("monthly usage", () => {
 
   test.each([
     [{ models: [{ model: 1 }] }, "Invalid recorded model usage."],
+    [{ integrationAccountId: "i2" }, "Recorded usage does not match this account and month."],
     [{ models: [{ model: "a", calls: 7 }] }, "Invalid recorded account usage."],
     [{ attributedCalls: 8, totalTokens: -1 }, "Invalid recorded account usage coverage."],
     [{ recordedSessions: 8 }, "Invalid recorded account usage coverage."],
