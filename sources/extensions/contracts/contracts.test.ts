@@ -79,9 +79,9 @@ test("tools are active only in a started extension that was granted tool.invoke"
   const serversOnly = { id: "mcp", name: "mcp", provides: [provided("mcp-server", "m")] };
   const ids = ["stopped", "ungranted", "acme.tools"];
   const { extensions, totals } = buildAgentProvidesEntriesList({
-    catalog: [serversOnly, ...ids.map((id) => ({ id, name: id, provides }))],
+    catalog: [serversOnly, ...[...ids, "uninstalled"].map((id) => ({ id, name: id, provides }))],
     installedIds: new Set(ids),
-    startedIds: new Set(["ungranted", "acme.tools"]),
+    startedIds: new Set(["ungranted", "acme.tools", "uninstalled"]),
     grantedByExtensionId: new Map(["stopped", "acme.tools"].map((id) => [id, ["tool.invoke"]])),
   });
   expect(extensions).toMatchObject([
@@ -91,8 +91,9 @@ test("tools are active only in a started extension that was granted tool.invoke"
     },
     { id: "stopped", toolsActive: false, skillsActive: false },
     { id: "ungranted", toolsActive: false, skillsActive: true },
+    { id: "uninstalled", started: false, skillsActive: false },
   ]);
-  expect(totals).toEqual({ tools: 3, skills: 3, activeTools: 1, activeSkills: 2 });
+  expect(totals).toEqual({ tools: 4, skills: 4, activeTools: 1, activeSkills: 2 });
   expect(extractAgentProvidesSummary(serversOnly)).toMatchObject({
     mcpServerCount: 1,
     hasAgentTools: false,
