@@ -18,6 +18,7 @@ import { ScrollView, StyleSheet, View } from "react-native";
 import { openSession } from "../navigation";
 import { PaneHeader, PaneSection } from "../paneHeader";
 import { ScreenBoundary } from "../screenBoundary";
+import { sessionOfWorkItem } from "./sessionOfWorkItem";
 
 export function ActivityPane(): ReactElement {
   const { store } = useZanvoZodaHost();
@@ -26,8 +27,7 @@ export function ActivityPane(): ReactElement {
 
   /** This client has no screen for a work item, so it opens the session that works on it. */
   function openWorkItem(workItemId: string): void {
-    const sessions = [...(store?.getSnapshot().sessions.values() ?? [])];
-    const session = sessions.find((candidate) => candidate.workItemId === workItemId);
+    const session = sessionOfWorkItem(store?.getSnapshot().sessions.values() ?? [], workItemId);
     if (session) openSession(session.id);
   }
 
