@@ -88,13 +88,16 @@ test.each([
   ["the account epoch", () => host.store.getSnapshot().clearAccountData()],
 ])("the draft is gone when %s changes", (_what, change) => {
   stageMobileDrawerAskDraft("secret");
+  const earlierDraft = getMobileDrawerAskDraft(host);
   const view = renderDraft();
   act(change);
+  expect(earlierDraft?.getSnapshot().text).toBe("");
   expect(view.current).toMatchObject({ text: "", lockedReason: "Sign in to review an Ask draft." });
   expect(draftText() ?? "").toBe("");
 });
 
 test("another host gets no draft and leaves the current one alone", () => {
+  expect(getMobileDrawerAskDraft({ ...host })).toBeNull();
   stageMobileDrawerAskDraft("mine");
   expect(getMobileDrawerAskDraft({ ...host })).toBeNull();
   expect(draftText()).toBe("mine");

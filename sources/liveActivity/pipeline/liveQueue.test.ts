@@ -104,6 +104,17 @@ test("unfinished work of every source is put in its bucket", () => {
   expect(openSession.mock.calls).toEqual([["idle"]]);
 });
 
+test.each<[string, Partial<LiveQueueInput>]>([
+  ["an awaiting session", { sessions: [session("s", { attention: "awaiting" })] }],
+  ["a task with a blocker", { pi: [task("t", { blocker: "No access" })] }],
+  ["a task with an open decision", { pi: [task("t", { decisionNeeded: "Which API?" })] }],
+  ["a blocked task", { pi: [task("t", { executionStatus: "blocked" })] }],
+  ["a run awaiting input", { workflows: [workflow({ state: "awaiting-human-input" })] }],
+  ["a run awaiting approval", { workflows: [workflow({ state: "awaiting-human-approval" })] }],
+])("%s needs the user", (_what, input) => {
+  expect(queue(input)).toMatchObject([{ bucket: "Needs you" }]);
+});
+
 describe("workflow rows", () => {
   const digest = createHash("sha256")
     .update('zanvo-live-queue-workflow-v1\0["workflow","project","p1","d","i","r1"]')

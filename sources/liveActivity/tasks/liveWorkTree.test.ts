@@ -9,6 +9,7 @@ import {
   progressSnapshot,
   workItem,
   workReference,
+  workStep,
 } from "../testing/workFixtures";
 import { type LiveWorkNode, liveWorkSidebarTree } from "./liveWorkTree";
 
@@ -91,6 +92,18 @@ test("counts roll up, and only a feature takes its status from its children", ()
       totalSteps: 5,
       children: [{ status: "running" }],
     },
+  ]);
+});
+
+test("another account's features and steps are left out", () => {
+  const scope = { ...OWNER, accountId: "other" };
+  const snapshot = progressSnapshot({
+    workItems: [workItem("a")],
+    currentSteps: [{ ...workStep("a", "Step", "running"), scope }],
+  });
+  const features = [{ ...featureRecord("F", {}), ...scope, scope }];
+  expect(liveWorkSidebarTree(snapshot, features, OWNER.accountId, OWNER.projectId)).toMatchObject([
+    { id: "a", steps: [] },
   ]);
 });
 

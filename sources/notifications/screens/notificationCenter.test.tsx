@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from "@testing-library/react"
 import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { router } from "@zanvo/zoda/platform/router";
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, expect, test, vi } from "vitest";
 import {
   type ActionableNotification,
@@ -18,9 +19,14 @@ import {
   getNotificationCenterSnapshot,
   recordNotification,
 } from "../delivery/inAppNotifications";
-import { type NotificationSelection, selectNotifications } from "./centerSelection";
+import {
+  isSourceAvailable,
+  type NotificationSelection,
+  selectNotifications,
+} from "./centerSelection";
 import { ActionableNotificationCenter } from "./notificationCenter";
 import { NotificationPanel } from "./notificationPanel";
+import { notificationNeedsYou } from "./rowText";
 import { notificationOpenRoute, resolveNotificationRoute } from "./targetRoutes";
 
 const APPROVE = "Yes, approve Approval needed";
@@ -62,6 +68,34 @@ test("a row sends one answer at a time and then shows the choice", async () => {
   screen.getByText("Chose approve");
   await press("No, reject Approval needed");
   expect(respond).toHaveBeenCalledTimes(1);
+});
+
+test("a refused answer is reported", async () => {
+  await load([approval("a")], {
+    respond: async () => ({ ok: false, reused: false, reason: "stale_version" }),
+  });
+  render(<NotificationPanel />);
+  await press(APPROVE);
+  screen.getByText("Could not send this response. Try again.");
+});
+
+test("a request does not need the user who raised it", () => {
+  expect(notificationNeedsYou({ ...approval("a"), visibility: "producer" })).toBe(false);
+});
+
+test("in a partial listing, only the items of a ready source are available", () => {
+  const coverage = [
+    { consumerId: "up", applicationId: "app", status: "ready" },
+    { consumerId: "down", applicationId: "app", status: "error" },
+  ] as const;
+  const center = {
+    ...getActionableNotificationCenterSnapshot(),
+    loadStatus: "partial" as const,
+    coverage,
+  };
+  expect(
+    coverage.map(({ consumerId }) => isSourceAvailable({ ...approval("a"), consumerId }, center)),
+  ).toEqual([true, false]);
 });
 
 test("an offline answer is shown as queued until a refresh gets it through", async () => {
@@ -149,6 +183,20 @@ test("a failed run is titled with its workflow and opens its own page, unless it
   await waitFor(() => expect(onClose).toHaveBeenCalled());
   expect(router.getSnapshot()).toBe("/flow/runs/wdef_1/wrun_1");
   expect(getActionableNotificationCenterSnapshot().unreadCount).toBe(1);
+});
+
+test("a row that is gone before its run is found opens nothing", async () => {
+  const response = deferred<Response>();
+  setTestHost({ answer: async () => (await response.promise).clone() });
+  router.replace("/");
+  await load([notice("Nightly", { resourceKind: "workflow-run", resourceId: "wrun_1" })]);
+  const { unmount } = render(<NotificationPanel />);
+  await press("Open Nightly");
+  unmount();
+  response.resolve(new Response(null, { status: 404 }));
+  // This lookup starts later than the row's, so it also ends later.
+  await resolveNotificationRoute({ resourceKind: "workflow-run", resourceId: "wrun_1" }, null);
+  expect(router.getSnapshot()).toBe("/");
 });
 
 test("chips filter server and local entries, and a local entry works without a server", async () => {

@@ -58,10 +58,12 @@ describe("the queue", () => {
       ci: [
         { id: "undated", name: "", status: "skipped", completedAt: "never", jobs },
         { id: "running", name: "", status: "running", jobs },
+        { id: "asks", name: "", status: "waiting", jobs },
       ],
     });
     expect(ids(rows)).toEqual([
       "live:asks",
+      "ci:asks",
       "live:running",
       "ci:running",
       "live:next",
@@ -69,8 +71,8 @@ describe("the queue", () => {
       "run:ended",
       "ci:undated",
     ]);
-    expect(rows[1]).toMatchObject({ kind: "job", scope: { projectId: null }, progress: null });
-    expect(rows[2]?.progress).toEqual({ done: 1, total: 2 });
+    expect(rows[2]).toMatchObject({ kind: "job", scope: { projectId: null }, progress: null });
+    expect(rows[3]?.progress).toEqual({ done: 1, total: 2 });
     expect(rows.at(-1)).toMatchObject({ status: "cancelled", at: 0, progress: null });
   });
 
