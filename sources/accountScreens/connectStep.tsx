@@ -60,8 +60,8 @@ export function AuthV3ConnectStep({
           label="Connection code"
           placeholder="10-character code"
           autoCapitalize="characters"
-          maxLength={10}
           value={zoda}
+          // No `maxLength`: it would truncate a pasted code before the parent removes its separators.
           onChangeText={onZoda}
           onSubmitEditing={onConnect}
         />

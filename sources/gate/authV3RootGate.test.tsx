@@ -109,6 +109,23 @@ test("a server address is not contacted while it is typed", async () => {
   expect(fetch.mock.calls.map(([url]) => String(url)).join()).not.toContain("half.typ");
 });
 
+test("a pasted connection code keeps all its characters", async () => {
+  showGate(await testDevice());
+  await press("Connect from another device");
+  const field = await screen.findByLabelText<HTMLInputElement>("Connection code");
+  // Unlike a browser, jsdom does not cut pasted text at `maxLength`.
+  type(field, " abcde-fghjk mn".slice(0, field.maxLength < 0 ? undefined : field.maxLength));
+  expect(field.value).toBe("ABCDEFGHJK");
+});
+
+test("a typed recovery key is kept from the spell checker and the form history", async () => {
+  showGate(await testDevice());
+  await press("Recover an account");
+  const field = await screen.findByLabelText("Recovery key");
+  expect(field.getAttribute("spellcheck")).toBe("false");
+  expect(field.getAttribute("autocomplete")).toBe("off");
+});
+
 test("after a refused store the recovery key page offers another protection and guards the key", async () => {
   const device = await testDevice();
   vi.spyOn(device.vault, "createProfile").mockRejectedValueOnce(new Error("Dismissed."));
