@@ -2,7 +2,12 @@
 import { newProfile } from "@zanvo/zoda/browserVault/testing/testProfiles";
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
-import { followAnnouncedProfile, lockOpenAccount, transitionAccount } from "./accountTransitions";
+import {
+  followAnnouncedProfile,
+  handlePublishedSnapshot,
+  lockOpenAccount,
+  transitionAccount,
+} from "./accountTransitions";
 import { rememberTabProfile } from "./gateMemory";
 import { materialFromProfile, unlockProfile } from "./profileUnlock";
 import { createAccount } from "./setup/createAccount";
@@ -152,6 +157,34 @@ describe("an announced profile is ignored", () => {
     await followAnnouncedProfile(window.session, window.profile("Ada").profileId);
     expect(window.state.view).toBe("recovery-confirmation");
   });
+});
+
+test.each([
+  ["was closed", false],
+  ["was interrupted", true],
+])(
+  "a lock leaves a new recovery key on screen after an account that %s",
+  async (_how, isRetired) => {
+    const { window } = await withAda({}, { retireRuntimeOnNonReadyAgentState: true });
+    const { agent } = window.session;
+    if (isRetired) {
+      handlePublishedSnapshot(window.session, { ...agent.getSnapshot(), state: "error" });
+    } else {
+      await lock(window);
+    }
+    window.fill("creating", { accountName: "Bob" });
+    await createAccount(window.session);
+    await agent.lock("manual");
+    expect(window.state.view).toBe("recovery-confirmation");
+  },
+);
+
+test("a recovery key that was typed but not used is forgotten when an account opens", async () => {
+  const { window } = await withAda();
+  await lock(window);
+  window.fill("recovering", { recoveryKey: "TYPED" });
+  await unlockAda(window);
+  expect(window.state.form.recoveryKey).toBe("");
 });
 
 test("signing out forgets the account's unsent drafts", async () => {

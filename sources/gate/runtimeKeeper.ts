@@ -81,7 +81,10 @@ export class RuntimeKeeper {
     runtime.dispose();
   }
 
-  /** The worker has locked. Returns false when no account was open, retired or being opened. */
+  /**
+   * The worker has locked, or is about to be given a new account. Returns false when no account was
+   * open, retired or being opened.
+   */
   closeForLock(): boolean {
     const hadAccount = Boolean(this.runtime ?? this.retired ?? this.opening);
     const accountId =

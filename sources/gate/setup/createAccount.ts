@@ -25,6 +25,8 @@ export async function createAccount(session: GateSession): Promise<void> {
     return;
   }
 
+  // A later lock must not find an interrupted account to close, or it would leave the recovery key page.
+  session.runtimes.closeForLock();
   startSetup(session);
   store.editForm({ acknowledged: false, recoveryWarningOpen: false });
   try {
