@@ -1,10 +1,15 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { passkeyProfileProtectionSupported } from "@zanvo/zoda/authV3/vault/passkeys";
+import { copyText } from "@zanvo/zoda/platform/shareSheet";
 import { memoryHandedText, memoryShareSheet } from "@zanvo/zoda/platform/shareSheet/index.memory";
 import { afterEach, expect, test, vi } from "vitest";
 import { AuthV3CreateStep, AuthV3RecoveryStep, RecoveryWarningDialog } from "./createSteps";
 
 vi.mock("@zanvo/zoda/authV3/vault/passkeys");
+vi.mock("@zanvo/zoda/platform/shareSheet", async (importOriginal) => {
+  const shareSheet = await importOriginal<{ copyText: typeof copyText }>();
+  return { ...shareSheet, copyText: vi.fn(shareSheet.copyText) };
+});
 
 afterEach(() => {
   Object.assign(memoryShareSheet, { canShare: true, canCopy: false, shares: true });
@@ -70,6 +75,7 @@ const press = (name: string) =>
 
 test("the key can be shared, and a dismissed sheet shares nothing", async () => {
   showKey("KEY");
+  expect(screen.getByText(/account name “Ada” and this key/)).toBeTruthy();
   memoryShareSheet.shares = false;
   await press("Share key");
   memoryShareSheet.shares = true;
@@ -78,10 +84,12 @@ test("the key can be shared, and a dismissed sheet shares nothing", async () => 
   expect(screen.getByRole("button", { name: "Key shared" })).toBeTruthy();
 });
 
-test("a browser without a share sheet copies the key", async () => {
+test("a browser without a share sheet copies the key, and a refused copy is not reported as done", async () => {
   Object.assign(memoryShareSheet, { canShare: false, canCopy: true });
   showKey("KEY");
   expect(screen.queryByText("Share key")).toBeNull();
+  vi.mocked(copyText).mockResolvedValueOnce(false);
+  await press("Copy key");
   await press("Copy key");
   expect(memoryHandedText).toEqual(["KEY"]);
   expect(screen.getByRole("button", { name: "Key copied" })).toBeTruthy();

@@ -78,6 +78,44 @@ test("a restore whose status never arrives fails at the deadline and asks for th
   expect(screen.getByLabelText("Saved recovery key")).toHaveProperty("value", "");
 });
 
+test("secrets are masked and kept from the spell checker", async () => {
+  showPanel();
+  await press("target");
+  fireEvent.click(screen.getByText("S3-compatible storage"));
+  for (const label of ["Host authorization code", "Saved recovery key", "Secret access key"]) {
+    const field = screen.getByLabelText(label);
+    expect([field.getAttribute("type"), field.getAttribute("spellcheck")]).toEqual([
+      "password",
+      "false",
+    ]);
+  }
+});
+
+test("choosing another snapshot needs a new confirmation", async () => {
+  const { client } = showPanel({ initialSnapshot: "s2" });
+  await press("list");
+  await press("confirm");
+  fireEvent.click(screen.getByRole("button", { name: "last Tuesday" }));
+  await press("apply");
+  expect(client.apply).not.toHaveBeenCalled();
+});
+
+test("a one-time code is not spent twice by a second press", async () => {
+  const { client } = showPanel();
+  client.authorize.mockReturnValue(new Promise(() => undefined));
+  await press("list");
+  await press("list");
+  expect(client.authorize).toHaveBeenCalledOnce();
+});
+
+test("a running restore can be neither started again nor left", async () => {
+  const { client } = showPanel();
+  await apply();
+  await press("apply");
+  expect(client.apply).toHaveBeenCalledOnce();
+  expect(screen.queryByText(/^(Back|Change backup source)$/)).toBeNull();
+});
+
 test("polling ends with the panel", async () => {
   const { client, onRestored, unmount } = showPanel();
   await apply();
@@ -95,6 +133,7 @@ test("a 403 asks for the host code again, and a known code explains a refused re
     new RestoreRequestError(409, "pinned_backup_package_unavailable"),
   );
   await press("list");
+  expect(screen.getByLabelText("Host authorization code")).toHaveProperty("value", "");
   type("Host authorization code", "456");
   await apply();
   expect(client.authorize).toHaveBeenLastCalledWith("456");

@@ -59,9 +59,11 @@ test("a refusal carries its status and code", async () => {
 
 test("nothing is sent to a server that is not local, or for an id that leaves its path", async () => {
   const requests = cell();
-  await expect(firstRunRestoreClient("http://127.0.0.2:13040").list("/b", "key")).rejects.toThrow(
-    "Restore requires a local Cell.",
-  );
+  for (const serverUrl of ["http://127.0.0.2:13040", "https://localhost.example"]) {
+    const client = firstRunRestoreClient(serverUrl);
+    await expect(client.list("/b", "key")).rejects.toThrow("Restore requires a local Cell.");
+    await expect(client.outcome("op")).rejects.toThrow("Restore requires a local Cell.");
+  }
   expect(await firstRunRestoreAvailable("http://app.localhost")).toBe(false);
   await expect(readBackupRestoreOutcome(CELL, "..")).rejects.toThrow(
     "The request path is invalid.",
@@ -83,11 +85,17 @@ test("a stored proof belongs to one local server and account", async () => {
   const scope = { serverUrl: `${CELL}/path`, accountId: "a" };
   const proof = "p".repeat(43);
   await expect(setBackupClientProof(scope, "short")).rejects.toThrow("authorization is invalid");
+  await expect(
+    setBackupClientProof({ ...scope, serverUrl: "https://far.example" }, proof),
+  ).rejects.toThrow("authorization is invalid");
   await setBackupClientProof(scope, proof);
   expect(await backupProofHeaders({ ...scope, serverUrl: CELL })).toEqual({
     "X-Zanvo-Backup-Proof": proof,
   });
   expect(await backupProofHeaders({ ...scope, accountId: "b" })).toBeUndefined();
+  expect(
+    await backupProofHeaders({ ...scope, serverUrl: "http://127.0.0.1:8080" }),
+  ).toBeUndefined();
 });
 
 test("the inventory keeps cloud storage accounts and stops at a repeated cursor", async () => {

@@ -1,4 +1,5 @@
 import { abortError, onAbort } from "@zanvo/zoda/lib/abort";
+import { setControlRealtimeConnected } from "@zanvo/zoda/realtime/controlInvalidation";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   attachServerHeartbeatFocusHandlers,
@@ -13,6 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  setControlRealtimeConnected(false);
 });
 
 function watch(options: Partial<ServerAvailabilityMonitorOptions> = {}) {
@@ -72,6 +74,52 @@ test("failures are forgiven for 90 seconds while the shell starts its own server
   expect(phase()).toBe("checking");
   await vi.advanceTimersByTimeAsync(1);
   expect(phase()).toBe("unavailable");
+});
+
+test("a start-up report that fails, or comes after the first response, forgives nothing", async () => {
+  const ownStartInProgress = vi.fn(async () => true).mockRejectedValueOnce(new Error("No shell."));
+  const { monitor, server, phase } = watch({ ownStartInProgress });
+  monitor.start();
+  await monitor.checkNow();
+  expect(phase()).toBe("unavailable");
+  for (server.status of [200, 503]) await monitor.checkNow();
+  expect(phase()).toBe("unavailable");
+});
+
+test("a second outage is retried quickly, and outlasts the notice of the first one's end", async () => {
+  const { monitor, server, snapshots } = watch();
+  server.status = 200;
+  monitor.start();
+  await monitor.checkNow();
+  server.status = 503;
+  await vi.advanceTimersByTimeAsync(300_000);
+  for (server.status of [200, 503]) await monitor.checkNow();
+  expect(snapshots.at(-1)?.nextCheckAt).toBe(300_500);
+  snapshots.length = 0;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(new Set(snapshots.map(({ phase }) => phase))).toEqual(new Set(["unavailable"]));
+});
+
+test.each([
+  [true, "available"],
+  [false, "unavailable"],
+])("with a realtime connection: %s, a failing health path ends on %s", async (isLive, expected) => {
+  setControlRealtimeConnected(isLive);
+  const { monitor, server, phase } = watch();
+  server.status = 200;
+  monitor.start();
+  await monitor.checkNow();
+  server.status = 503;
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(phase()).toBe(expected);
+});
+
+test("a probe that fails after the monitor has stopped is dropped", async () => {
+  const { monitor, phase } = watch();
+  monitor.start();
+  monitor.stop();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([phase(), vi.getTimerCount()]).toEqual(["checking", 0]);
 });
 
 test("a late response for the old URL is dropped and leaves the new check in flight", async () => {

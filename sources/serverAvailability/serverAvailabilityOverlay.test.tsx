@@ -1,8 +1,11 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
+import { zanvoNativeBundledBackendStarting } from "@zanvo/zoda/desktop/desktopShell";
 import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
 import { Dialog } from "@zanvo/zoda/ui/overlays/standardModal";
 import { afterEach, expect, test, vi } from "vitest";
 import { ServerAvailabilityOverlay } from "./serverAvailabilityOverlay";
+
+vi.mock("@zanvo/zoda/desktop/desktopShell", { spy: true });
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -33,6 +36,30 @@ test("the overlay covers the page during an outage and leaves when the server is
   expect(screen.queryByRole("alert")).toBeNull();
   expect([draft.isConnected, draft.closest("[inert]")]).toEqual([true, null]);
   expect(screen.getByTestId("desktop-shell-content").style.zIndex).toBe("1");
+});
+
+test.each([
+  ["http://127.0.0.1:13040", false],
+  ["https://zanvo.test", true],
+])("while the shell starts its server, a silent %s covers the page: %s", async (url, isCovered) => {
+  vi.mocked(zanvoNativeBundledBackendStarting).mockResolvedValue(true);
+  vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
+  vi.useFakeTimers();
+  render(<ServerAvailabilityOverlay serverUrl={url} />);
+  await act(() => vi.advanceTimersByTimeAsync(2000));
+  expect(screen.queryByRole("alert") !== null).toBe(isCovered);
+});
+
+test("the outage of a server that is no longer watched does not cover the page", async () => {
+  vi.stubGlobal(
+    "fetch",
+    async (url: string) => new Response(null, { status: url.includes("old.test") ? 503 : 200 }),
+  );
+  vi.useFakeTimers();
+  const { rerender } = render(<ServerAvailabilityOverlay serverUrl="https://old.test" />);
+  rerender(<ServerAvailabilityOverlay serverUrl="https://new.test" />);
+  await act(() => vi.advanceTimersByTimeAsync(2000));
+  expect(screen.queryByRole("alert")).toBeNull();
 });
 
 test("an open dialog is hidden during an outage and comes back with what was typed", () => {

@@ -122,6 +122,9 @@ test("the window controls follow the window and stay usable under an overlay", a
     />,
   );
   expect(button("Search")).toBeNull();
+  const bar = screen.getByTestId("shared-shell-titlebar-actions").parentElement;
+  const coveredContentZIndex = 10_000;
+  expect(Number(bar?.style.zIndex)).toBeGreaterThan(coveredContentZIndex);
   fireEvent.click(await screen.findByRole("button", { name: "Restore down" }));
   await screen.findByRole("button", { name: "Maximize" });
   fireEvent.click(screen.getByRole("button", { name: "Close" }));

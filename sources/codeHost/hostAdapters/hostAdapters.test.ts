@@ -71,6 +71,14 @@ describe("the direct transport", () => {
     expect(listener.mock.calls).toEqual([[{ event: "e", id: null, data: "é\n b" }]]);
   });
 
+  test("delivers nothing more of a chunk once it is closed", async () => {
+    const { transport } = createTransport(() => new Response("data: a\n\ndata: b\n\n"));
+    const listener = vi.fn(() => transport.close());
+    const stream = await transport.openEventStream("/events", {}, listener);
+    await vi.waitFor(() => expect(stream.closed).toBe(true));
+    expect(listener).toHaveBeenCalledOnce();
+  });
+
   test("fails an event stream that the server refuses", async () => {
     const { transport } = createTransport(() => new Response("", { status: 404 }));
     await expect(transport.openEventStream("/events", {}, vi.fn())).rejects.toThrow(
