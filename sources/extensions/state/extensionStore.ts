@@ -3,6 +3,7 @@ import {
   getOptionalDefaultZanvoZodaHost,
   subscribeDefaultZanvoZodaHostChanges,
 } from "@zanvo/zoda/host/defaultHost";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
@@ -103,7 +104,7 @@ async function loadInto(account: AccountExtensions): Promise<PlatformExtensionSt
   const state = await loadPlatformExtensionState().catch((failure: unknown) => ({
     ...account.state,
     loaded: false,
-    error: failure instanceof Error ? failure.message : String(failure),
+    error: messageOf(failure),
   }));
   // The account changed while we waited: its extensions must not reach the new account.
   if (account !== activeAccount()) return loadExtensionState();
