@@ -1,11 +1,13 @@
 /** The messages that a window and the account session worker exchange. */
 import type {
+  AccountAuthority,
   AccountSessionMaterial,
   PreparedSessionProof,
 } from "@zanvo/zoda/authV3/session/accountSessionAgentTypes";
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import * as v from "valibot";
 
+export type { AccountAuthority };
 export type UnlockedAccountMaterial = AccountSessionMaterial;
 export type PreparedBrowserSession = PreparedSessionProof;
 
@@ -30,13 +32,6 @@ export interface AccountSessionSnapshot {
   /** The response of GET /v3/bootstrap. The account runtime validates it. */
   readonly bootstrap: UnknownRecord | null;
   readonly error: string | null;
-}
-
-/** The account that a request is bound to. */
-export interface AccountAuthority {
-  readonly profileId: string;
-  readonly accountId: string;
-  readonly serverUrl: string;
 }
 
 export type AccountLockReason =

@@ -101,8 +101,8 @@ export function readCommonCapabilities(
 }
 
 /**
- * Resolves to undefined for an empty body. A non-JSON body, such as an error page, becomes `{
- * message }`.
+ * Resolves to undefined for an empty body. A non-JSON body, such as an error page, becomes
+ * `{ message }`.
  */
 export async function readAnswerBody(response: Response): Promise<unknown> {
   return parseAnswerBody(await response.text());

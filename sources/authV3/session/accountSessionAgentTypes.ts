@@ -1,4 +1,10 @@
+import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import type { ProfileProtection } from "../vault/profileRecords";
+
+/** The account, server and profile that an identity-bound request must belong to. */
+export interface AccountAuthority extends RequestIdentity {
+  readonly profileId: string;
+}
 
 /** What the account session worker needs to open an account. Keys are standard base64. */
 export interface AccountSessionMaterial {

@@ -8,17 +8,13 @@ import { isFilledText, isRecord, parseJson } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import type { UnlockedAccountProfile } from "../vault/profileRecords";
 import type { AccountProfileVault } from "../vault/profileVault";
+import type { AccountAuthority } from "./accountSessionAgentTypes";
 import {
   createProfileDpopProof,
   type NativeAuthSession,
   openEnrolledNativeAuthV3Session,
   refreshNativeAuthV3Session,
 } from "./nativeSession";
-
-/** The account, server and profile that an identity-bound request must belong to. */
-export interface AccountAuthority extends RequestIdentity {
-  readonly profileId: string;
-}
 
 type RequestTarget = string | URL | Request;
 
