@@ -36,6 +36,8 @@ const FILE_CHANGE_GATE_ID =
 
 type Candidate = Omit<ZanvoLiveApprovalCandidate, "sessionId">;
 
+const invocationsByMessages = new WeakMap<readonly StoreMessage[], readonly StoreMessage[]>();
+
 export function projectZanvoLiveApprovals(
   state: ZanvoZodaStoreState,
   owner: ReadOwnerScope,
@@ -74,7 +76,7 @@ function sessionCandidates(
   now: number,
 ): Candidate[] {
   const gates = pendingPermissionGates(messages, now);
-  const invocations = buildInvocations(messages);
+  const invocations = invocationsOf(messages);
   const starts = messages
     .filter(isToolMessage)
     .filter((message) => eventKindOf(message) === "tool-call-start");
@@ -88,6 +90,16 @@ function sessionCandidates(
     ...gates.map((gate) => gateCandidate(gate, startsOf(gate.id), invocations)),
     ...questionCandidates(invocations),
   ]);
+}
+
+/**
+ * Publishing one approval checks it several times, so the invocations are cached until the store
+ * replaces the message list. The gates are not cached, because they expire with time.
+ */
+function invocationsOf(messages: readonly StoreMessage[]): readonly StoreMessage[] {
+  const invocations = invocationsByMessages.get(messages) ?? buildInvocations(messages);
+  invocationsByMessages.set(messages, invocations);
+  return invocations;
 }
 
 /** Two sources that disagree about a request make it review only. */
