@@ -1,16 +1,14 @@
 /** Brings text from outside the drawer, such as the live summary's quick Ask, into the Ask draft. */
 import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { quietly } from "@zanvo/zoda/lib/quietly";
-import { cutText } from "@zanvo/zoda/lib/text";
 import { openZanvoLiveLink, ZANVO_LIVE_ASK_LINK } from "../pipeline/liveLinks";
-import { consumePendingZanvoLiveAsk } from "../pipeline/liveQuickAsk";
+import { consumePendingZanvoLiveAsk, normalizeAskText } from "../pipeline/liveQuickAsk";
 import type { AskCompletion } from "./askDraft";
 import { getMobileDrawerAskDraft } from "./askDraftSlot";
 import { mobileDrawerSheetStore, openMobileDrawerSheet } from "./drawerSheetStore";
 
 export { MOBILE_DRAWER_ASK_TARGET_KEY } from "./askDraft";
 
-const MAX_ROUTED_TEXT_LENGTH = 4000;
 /** How long after an Ask opening a share may still be attributed to it. */
 const SHARE_WINDOW_MS = 30_000;
 /** How close to the Ask opening such a share must have been created. */
@@ -96,9 +94,4 @@ function onAskOpened(listener: () => void): () => void {
     seenToken = askToken;
     listener();
   });
-}
-
-function normalizeAskText(text: unknown): string {
-  if (typeof text !== "string") return "";
-  return cutText(text.replaceAll("\0", "").trim(), MAX_ROUTED_TEXT_LENGTH);
 }

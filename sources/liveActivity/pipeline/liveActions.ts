@@ -9,7 +9,6 @@ import {
   isOneOf,
   parseJson,
 } from "@zanvo/zoda/lib/records";
-import { cutText } from "@zanvo/zoda/lib/text";
 import { buildZodaSessionNotificationDeepLink } from "@zanvo/zoda/notifications/delivery/sessions/sessionLinks";
 import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
 import {
@@ -21,10 +20,9 @@ import {
 import { liveDependencies } from "./liveDependencies";
 import { openZanvoLiveLink, ZANVO_LIVE_ASK_LINK, ZANVO_LIVE_OPEN_LINK } from "./liveLinks";
 import { republishZanvoLive } from "./livePublisher";
-import { offerQuickAsk } from "./liveQuickAsk";
+import { normalizeAskText, offerQuickAsk } from "./liveQuickAsk";
 
 const ACTION_TYPES = ["open", "approve", "ask"] as const;
-const MAX_ASK_LENGTH = 4000;
 const MAX_OPEN_LINK_LENGTH = 2048;
 
 export interface ZanvoLiveAction extends ZanvoLiveApproveAction {
@@ -143,10 +141,10 @@ async function approve(
 }
 
 async function ask(
-  { text = "" }: ZanvoLiveAction,
+  { text }: ZanvoLiveAction,
   deps: ZanvoLiveActionDeps,
 ): Promise<ZanvoLiveActionResult> {
-  const question = cutText(text.replaceAll("\0", "").trim(), MAX_ASK_LENGTH);
+  const question = normalizeAskText(text);
   const outcome = question ? await offerQuickAsk(question) : "dropped";
   if (outcome !== "taken") await open(ZANVO_LIVE_ASK_LINK, deps);
   return outcome === "dropped" ? "opened" : "asked";

@@ -1,6 +1,9 @@
 /** Hands text typed into the summary notification to the work drawer's Ask. */
 import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { currentReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { cutText } from "@zanvo/zoda/lib/text";
+
+const MAX_ASK_LENGTH = 4000;
 
 /** Resolves to true when it took the text. */
 export type ZanvoLiveQuickAskHandler = (text: string) => Promise<boolean> | boolean;
@@ -38,6 +41,11 @@ export async function offerQuickAsk(text: string): Promise<"taken" | "pending" |
   }
   if (isCurrent()) slot.pending = { text, isCurrent };
   return "pending";
+}
+
+export function normalizeAskText(text: unknown): string {
+  if (typeof text !== "string") return "";
+  return cutText(text.replaceAll("\0", "").trim(), MAX_ASK_LENGTH);
 }
 
 export function resetQuickAskForTests(): void {
