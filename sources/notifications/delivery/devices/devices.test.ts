@@ -80,6 +80,14 @@ test("a push token is registered once, and again when it changes", async () => {
   expect(answer).toHaveBeenCalledTimes(2);
 });
 
+test("overlapping registrations of a push token send one request", async () => {
+  const answer = vi.fn(() => Response.json({}));
+  await openFreshAccount({ answer });
+  phone.pushToken = "token";
+  await Promise.all([registerNativePushTokenIfAvailable(), registerNativePushTokenIfAvailable()]);
+  expect(answer).toHaveBeenCalledTimes(1);
+});
+
 test("only a failed capability query is repeated", async () => {
   const getCapabilities = vi
     .fn()

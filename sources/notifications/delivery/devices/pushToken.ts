@@ -1,9 +1,12 @@
+import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { loadNotificationService } from "@zanvo/zoda/platform/notifications";
 import { currentLiveOwnerKey } from "../../live/liveOwner";
 import { isGranted } from "../native/phoneBackend";
 import { registerDevicePushToken } from "./devicesApi";
 
-let registered: { readonly owner: string; readonly token: string } | null = null;
+/** By owner and token. The phone's start-up registers twice at once: with and without the prompt. */
+const registrations = createSharedOperations<string, void>();
+let registeredKey: string | null = null;
 
 /** Registers again when the account or the token has changed. Never rejects. */
 export async function registerNativePushTokenIfAvailable({
@@ -19,10 +22,10 @@ export async function registerNativePushTokenIfAvailable({
     const token = permitted && (await service.pushToken());
     if (!token || typeof token !== "string") return;
 
-    const owner = currentLiveOwnerKey();
-    if (registered?.owner === owner && registered.token === token) return;
-    await registerDevicePushToken(token, "fcm");
-    registered = { owner, token };
+    const key = `${currentLiveOwnerKey()}:${token}`;
+    if (key === registeredKey) return;
+    await registrations.run(key, () => registerDevicePushToken(token, "fcm"));
+    registeredKey = key;
   } catch {
     // This device has no push service, or the server is unreachable. The next call tries again.
   }
