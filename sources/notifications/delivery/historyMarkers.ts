@@ -1,4 +1,5 @@
 /** Remembers, per account, which notifications the user has read or removed. */
+import { dropOldest } from "@zanvo/zoda/lib/collections";
 import { asArray, isFiniteNumber, parseJson } from "@zanvo/zoda/lib/records";
 import { readStoredText, writeStoredText } from "@zanvo/zoda/platform/webStorage";
 import { accountScopedStorageKey } from "@zanvo/zoda/storage/accountScopedStorage";
@@ -27,10 +28,7 @@ export function loadHistoryMarkers(accountId: string | null): HistoryMarkers {
       markers.delete(id);
       markers.set(id, value);
     }
-    for (const oldest of markers.keys()) {
-      if (markers.size <= MAX_MARKERS) break;
-      markers.delete(oldest);
-    }
+    dropOldest(markers, MAX_MARKERS);
     if (key) writeStoredText("local", key, JSON.stringify([...markers]));
   }
 

@@ -2,6 +2,7 @@
 import { EXTENSION_RUNTIME_CAPABILITIES } from "@zanvo/zoda/extensions/grants/capabilities";
 import { extensionHoldsCapability } from "@zanvo/zoda/extensions/state/extensionQueries";
 import type { PlatformExtensionState } from "@zanvo/zoda/extensions/state/stateTypes";
+import { dropOldest } from "@zanvo/zoda/lib/collections";
 import { finiteNumberOrNull } from "@zanvo/zoda/lib/records";
 import {
   dismissInAppNotification,
@@ -189,8 +190,7 @@ function currentExecutionIds(): Set<string> {
 function claimExecutionId(claimed: Set<string>, id: string): boolean {
   if (claimed.has(id)) return false;
   claimed.add(id);
-  const [oldest] = claimed;
-  if (oldest && claimed.size > MAX_EXECUTION_IDS) claimed.delete(oldest);
+  dropOldest(claimed, MAX_EXECUTION_IDS);
   return true;
 }
 

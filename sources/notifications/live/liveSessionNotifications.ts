@@ -2,6 +2,7 @@
  * Shows and withdraws each session's ongoing notification. The quiet progress form and the loud
  * alert share one identifier, so all native calls of a session run in order.
  */
+import { dropOldest } from "@zanvo/zoda/lib/collections";
 import { createKeyedQueue } from "@zanvo/zoda/lib/concurrency";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import type { StreamingTextEntry } from "@zanvo/zoda/records/storeSnapshot";
@@ -128,10 +129,7 @@ async function show(
 ): Promise<NativeDeliveryResult> {
   shown.delete(id);
   shown.set(id, state);
-  for (const oldest of shown.keys()) {
-    if (shown.size <= MAX_TRACKED_SESSIONS) break;
-    shown.delete(oldest);
-  }
+  dropOldest(shown, MAX_TRACKED_SESSIONS);
   const result = await inOrder(id, () => deliverNativeNotification(request));
   if (!result.delivered && shown.get(id) === state) shown.delete(id);
   return result;

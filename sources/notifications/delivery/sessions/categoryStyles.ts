@@ -17,6 +17,11 @@ export function asksForApproval(category: string): boolean {
   return BLOCKING_CATEGORIES.includes(category) || category === "plan.ready";
 }
 
+/** In the background, such an event can take the form of the session's ongoing alert. */
+export function mayBecomeSessionAlert(category: string): boolean {
+  return category === "agent.contact" || asksForApproval(category);
+}
+
 export function isTimeSensitive(category: string): boolean {
   return BLOCKING_CATEGORIES.includes(category) || category.endsWith(".failed");
 }

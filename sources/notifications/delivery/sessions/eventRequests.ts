@@ -27,6 +27,7 @@ import {
   channelForCategory,
   isTimeSensitive,
   kindForCategory,
+  mayBecomeSessionAlert,
 } from "./categoryStyles";
 import { buildZodaSessionNotificationDeepLink } from "./sessionLinks";
 
@@ -39,9 +40,8 @@ export function sessionNotificationToRequest(
 ): ZanvoNotificationRequest {
   const request = ordinarySessionRequest(sessionId, event);
   const category = categoryOf(event);
-  const needsYou = category === "agent.contact" || asksForApproval(category);
   const alert =
-    needsYou &&
+    mayBecomeSessionAlert(category) &&
     isLiveSessionNativeEligible({ tier: "needsYou" }) &&
     buildLiveSessionNotificationRequest({
       sessionId,

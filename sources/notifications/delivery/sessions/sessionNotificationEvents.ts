@@ -26,7 +26,7 @@ import {
   isBackgroundCommandNotificationId,
   parseBackgroundCommandOutcome,
 } from "./backgroundCommandNotices";
-import { asksForApproval, endsSessionWork } from "./categoryStyles";
+import { endsSessionWork, mayBecomeSessionAlert } from "./categoryStyles";
 import {
   accountNotificationToRequest,
   categoryOf,
@@ -117,8 +117,7 @@ export async function dismissSessionNotificationEvent(
   sessionId: string,
   event: NotificationEvent,
 ): Promise<void> {
-  const category = categoryOf(event);
-  const mayBeAlert = category === "agent.contact" || asksForApproval(category);
+  const mayBeAlert = mayBecomeSessionAlert(categoryOf(event));
   await Promise.all([
     dismissZanvoNotification(ordinarySessionRequest(sessionId, event)),
     mayBeAlert && dismissLiveSessionAlert(sessionId, subjectOf(event)),
