@@ -1,3 +1,4 @@
+import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
 import type { Workspace } from "@zanvo/zoda/records/workspace";
 import {
   buildMcpSessionConfig,
@@ -7,7 +8,7 @@ import { loadZodaGlobalDefaults } from "@zanvo/zoda/zodaSessions/defaults/runDef
 import { StartSessionOutcomeUnknownError } from "@zanvo/zoda/zodaSessions/launch/launchErrors";
 import { startZodaSession } from "@zanvo/zoda/zodaSessions/launch/startSession";
 import { launchFailureSentence } from "@zanvo/zoda/zodaSessions/workbench/errors";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { openSession } from "../navigation";
 
 const UNCONFIRMED =
@@ -23,13 +24,7 @@ export interface SessionStarter {
 export function useStartSession(workspace: Workspace): SessionStarter {
   const [isStarting, setIsStarting] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
-  const isMounted = useRef(false);
-  useEffect(() => {
-    isMounted.current = true;
-    return () => {
-      isMounted.current = false;
-    };
-  }, []);
+  const isMounted = useIsMounted();
 
   async function start(): Promise<void> {
     setIsStarting(true);

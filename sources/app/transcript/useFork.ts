@@ -1,7 +1,8 @@
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useMemo, useRef, useState } from "react";
 import { describeFailure } from "../describeFailure";
 
 export interface ForkControl {
@@ -27,16 +28,9 @@ export function useFork(
   const [failure, setFailure] = useState<string | null>(null);
   const latestOnForked = useLatest(onForked);
   const isRunning = useRef(false);
-  const isMounted = useRef(true);
+  const isMounted = useIsMounted();
   // A retry reuses its id, so that a fork whose response was lost is not created twice.
   const [operationIds] = useState(() => new Map<number, string>());
-
-  useEffect(() => {
-    isMounted.current = true;
-    return () => {
-      isMounted.current = false;
-    };
-  }, []);
 
   const start = useCallback(
     async (messageSeq: number) => {
@@ -58,7 +52,7 @@ export function useFork(
         setPendingSeq(null);
       }
     },
-    [sessions, sessionId, operationIds, latestOnForked],
+    [sessions, sessionId, operationIds, latestOnForked, isMounted],
   );
 
   const canFork = sessions?.forkConversation !== undefined;

@@ -1,4 +1,5 @@
 /** The state of one notification row and the operations behind its buttons. */
+import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { router } from "@zanvo/zoda/platform/router";
 import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
@@ -114,17 +115,6 @@ export function useNotificationRow(options: NotificationRowOptions) {
     remove,
     openNotification,
   };
-}
-
-function useIsMounted(): { readonly current: boolean } {
-  const isMounted = useRef(true);
-  useEffect(() => {
-    isMounted.current = true;
-    return () => {
-      isMounted.current = false;
-    };
-  }, []);
-  return isMounted;
 }
 
 /** Names the running operation and ignores further ones, even those started before the next render. */
