@@ -2,6 +2,7 @@
 import type { ComposerPickerProps } from "@zanvo/zoda/agentChat/composer/composerIndex";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { asRecord, definedFields, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { capitalized } from "@zanvo/zoda/lib/text";
 import type { Session } from "@zanvo/zoda/records/session";
 import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
 import { sessionMachineId } from "@zanvo/zoda/sessions/sessionRecord";
@@ -114,5 +115,5 @@ function effortsOf(family: string, model: SessionModelOption): string[] | undefi
 function permissionModeName(translationKey: string): string {
   const name = translationKey.slice(translationKey.lastIndexOf(".") + 1);
   const words = name.replace(/[A-Z]/g, (capital) => ` ${capital.toLowerCase()}`);
-  return name === "dontAsk" ? "Don't ask" : words.charAt(0).toUpperCase() + words.slice(1);
+  return name === "dontAsk" ? "Don't ask" : capitalized(words);
 }

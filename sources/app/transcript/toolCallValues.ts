@@ -10,6 +10,7 @@ import {
   stringifyJson,
   type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
+import { capitalized } from "@zanvo/zoda/lib/text";
 import {
   commandResultTimedOut,
   readCommandExitZoda,
@@ -80,9 +81,7 @@ export function toolTitle(tool: StoreToolCall): string {
   // An attachment describes itself; any other description is the agent's claim and stays in the body.
   if (tool.name === "file" && typeof tool.description === "string") return tool.description;
   const name = tool.name.replace(/^znv_/, "").replaceAll("_", " ");
-  return [name.charAt(0).toUpperCase() + name.slice(1), formatAgentToolInputSummary(input)]
-    .join(" ")
-    .trim();
+  return [capitalized(name), formatAgentToolInputSummary(input)].join(" ").trim();
 }
 
 /** Most notable titles are in the past tense; only tests and builds can also report a failure. */

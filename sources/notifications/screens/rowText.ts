@@ -1,4 +1,5 @@
 /** The words and tones with which a row presents a notification. */
+import { capitalized } from "@zanvo/zoda/lib/text";
 import { formatNotificationAge } from "@zanvo/zoda/sessionMarks/ages";
 import { notificationSourceName } from "../actionable/center/drawerItems";
 import {
@@ -97,8 +98,4 @@ function statusOf(item: ActionableNotification, canRespond: boolean): RowText["s
 
 function joined(...parts: readonly (string | null)[]): string {
   return parts.filter(Boolean).join(SEPARATOR);
-}
-
-function capitalized(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1);
 }

@@ -1,6 +1,6 @@
 /** What stands in a transcript in the place of a gate: a plan review, one line on the answer, or nothing. */
 
-import { collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { capitalized, collapseWhitespace } from "@zanvo/zoda/lib/text";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { PLAN_REVIEW_TOOL } from "../messages/sessionEnvelope";
 import { guardedToolOfGateId } from "./gateIds";
@@ -65,7 +65,7 @@ function refusal(answer: ToolPermission | undefined, toolName: string): string {
     .replace(/^znv_/, "")
     .split(/[_\s-]+/)
     .filter((word) => word !== "")
-    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+    .map(capitalized)
     .join(" ");
   return `${answer?.decision === "abort" ? "Stopped" : "Denied"} ${label || "Tool"}`;
 }

@@ -1,5 +1,5 @@
 /** Readable names for model ids and providers. */
-import { collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { capitalized, collapseWhitespace } from "@zanvo/zoda/lib/text";
 
 type MaybeText = string | null | undefined;
 
@@ -55,8 +55,4 @@ export function modelOptionDisplayName(
 
 export function withProvider(providerLabel: MaybeText, modelLabel: string): string {
   return providerLabel ? `${providerLabel} > ${modelLabel}` : modelLabel;
-}
-
-function capitalized(word: string): string {
-  return word.charAt(0).toUpperCase() + word.slice(1);
 }
