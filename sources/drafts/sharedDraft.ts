@@ -3,6 +3,7 @@
  * character it was typed behind, so replicas that applied the same changes, in any order and any
  * number of times, show the same text.
  */
+import { fnv1a } from "@zanvo/zoda/lib/hash";
 import type { UnknownRecord } from "@zanvo/zoda/lib/records";
 import type {
   DraftFileEntry,
@@ -253,12 +254,4 @@ function spansOf(ids: DraftId[]): DraftGoneSpan[] {
     else spans.push([counter, site, 1]);
   }
   return spans;
-}
-
-function fnv1a(text: string): number {
-  let hash = 2166136261;
-  for (let index = 0; index < text.length; index += 1) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), 16777619);
-  }
-  return hash >>> 0;
 }

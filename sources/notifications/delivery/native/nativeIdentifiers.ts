@@ -1,4 +1,5 @@
 /** Derives the ids under which the operating system knows a notification and its buttons. */
+import { fnv1a } from "@zanvo/zoda/lib/hash";
 import { trimmedOrNull } from "@zanvo/zoda/lib/records";
 import type { NotificationRequestAction, ZanvoNotificationRequest } from "../notificationRequest";
 
@@ -56,12 +57,4 @@ export function notificationActionTypeId(actions: readonly NotificationRequestAc
 /** The desktop shell wants a positive 32-bit integer. */
 export function numericNotificationId(text: string): number {
   return fnv1a(text) & 0x7fffffff;
-}
-
-function fnv1a(text: string): number {
-  let hash = 2166136261;
-  for (let index = 0; index < text.length; index += 1) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), 16777619);
-  }
-  return hash >>> 0;
 }

@@ -1,3 +1,4 @@
+import { fnv1a } from "@zanvo/zoda/lib/hash";
 import { type ComponentType, createContext, type ReactElement, useContext } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import Svg, { Circle, Path } from "react-native-svg";
@@ -32,10 +33,7 @@ export function avatarRingColors(seed: string | null | undefined): string[] {
 
 /** FNV-1a over UTF-16 code units with a final mix, in unsigned 32-bit arithmetic. */
 function hashText(text: string): number {
-  let hash = 0x811c9dc5;
-  for (let index = 0; index < text.length; index += 1) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193);
-  }
+  let hash = fnv1a(text);
   hash ^= hash >>> 16;
   hash = Math.imul(hash, 0x7feb352d);
   hash ^= hash >>> 15;
