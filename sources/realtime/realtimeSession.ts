@@ -1,4 +1,5 @@
 /** Replays the code server's durable event log from a cursor. */
+import { dropOldest } from "@zanvo/zoda/lib/collections";
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 
 export interface DurableEvent extends UnknownRecord {
@@ -84,10 +85,7 @@ export function createRealtimeSession(options: RealtimeSessionOptions): Realtime
 
   function remember(eventId: string): void {
     seen.add(eventId);
-    for (const oldest of seen) {
-      if (seen.size <= limit * REMEMBERED_PAGES) break;
-      seen.delete(oldest);
-    }
+    dropOldest(seen, limit * REMEMBERED_PAGES);
   }
 
   function ingestEnvelope(envelope: unknown): boolean {

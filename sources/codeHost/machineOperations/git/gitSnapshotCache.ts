@@ -1,3 +1,4 @@
+import { dropOldest } from "@zanvo/zoda/lib/collections";
 import type { GitSnapshot } from "@zanvo/zoda/records/git";
 
 const SNAPSHOT_LIFETIME_MS = 5000;
@@ -24,8 +25,7 @@ export function createGitSnapshotCache(
   function remember(sessionId: string, snapshot: GitSnapshot): void {
     loaded.delete(sessionId);
     loaded.set(sessionId, { snapshot, loadedAt: Date.now() });
-    const [oldest] = loaded.keys();
-    if (loaded.size > MAX_SNAPSHOTS && oldest !== undefined) loaded.delete(oldest);
+    dropOldest(loaded, MAX_SNAPSHOTS);
   }
 
   function start(sessionId: string, fresh: boolean): Promise<GitSnapshot> {

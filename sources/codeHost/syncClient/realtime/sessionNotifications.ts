@@ -1,3 +1,4 @@
+import { dropOldest } from "@zanvo/zoda/lib/collections";
 import { nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { normalizeSseNotification } from "@zanvo/zoda/projection/messages/notificationRecords";
 import {
@@ -114,8 +115,7 @@ class NotificationKeys {
     const key = `${owner}:${id}:${collapseId}`;
     if (this.keys.has(key)) return false;
     this.keys.add(key);
-    const [oldest = key] = this.keys;
-    if (this.keys.size > MAX_DELIVERED_NOTIFICATION_KEYS) this.keys.delete(oldest);
+    dropOldest(this.keys, MAX_DELIVERED_NOTIFICATION_KEYS);
     return true;
   }
 
