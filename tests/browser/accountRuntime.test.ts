@@ -6,8 +6,8 @@ import * as v from "valibot";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createOpenRouterStandIn } from "../../dev/platform/providers/openRouter";
 import { launchChromium } from "./chromium";
-import { chooseFromMenu } from "./gate/gateScreens";
-import { createAccount, openBrowser } from "./webClient";
+import { chooseFromMenu, createAccount } from "./gate/gateScreens";
+import { openBrowser, PATIENT } from "./webClient";
 import { startWebSite, type WebSite } from "./webSite";
 
 declare global {
@@ -15,8 +15,6 @@ declare global {
   var openHost: StandaloneZanvoZodaHost;
   var openSignIn: ProviderAuthorizationHost;
 }
-
-const PATIENT = { timeout: 20_000 };
 
 const openRouter = createOpenRouterStandIn();
 let browser: Browser;
@@ -29,7 +27,7 @@ let socketText: string;
 beforeAll(async () => {
   [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
   site.services.unshift(openRouter);
-}, 180_000);
+});
 
 beforeEach(async () => {
   ({ page, failures } = await openBrowser(browser, site.pageUrl));
@@ -45,7 +43,7 @@ beforeEach(async () => {
     globalThis.openHost = host;
     globalThis.openSignIn = host.ui.providerAuthorization;
   });
-}, 60_000);
+});
 
 afterEach(async () => {
   await page.context().close();

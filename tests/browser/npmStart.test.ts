@@ -5,7 +5,8 @@ import { createInterface } from "node:readline";
 import { expect, onTestFinished, test } from "vitest";
 import { projectPath } from "../../tools/vitePage.mjs";
 import { launchChromium } from "./chromium";
-import { button, createAccount, openBrowser } from "./webClient";
+import { createAccount } from "./gate/gateScreens";
+import { button, openBrowser } from "./webClient";
 
 /** Resolves with the address that it prints. */
 async function npmStart(): Promise<string> {

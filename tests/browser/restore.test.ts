@@ -4,7 +4,8 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Service } from "../../dev/platform/serve";
 import { launchChromium } from "./chromium";
-import { button, createAccount, openBrowser } from "./webClient";
+import { createAccount } from "./gate/gateScreens";
+import { button, openBrowser } from "./webClient";
 import { startWebSite, type WebSite } from "./webSite";
 
 const HOST_CODE = "one-time-code";
@@ -20,7 +21,7 @@ let site: WebSite;
 
 beforeAll(async () => {
   [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
-}, 180_000);
+});
 
 afterAll(async () => {
   await browser?.close();
@@ -102,4 +103,4 @@ test("a restored backup brings its account back, after a wrong key was corrected
     { folder: "/backups", recoveryKey: RECOVERY_KEY, snapshotId: "older", confirmed: true },
   ]);
   expect(failures).toEqual([]);
-}, 60_000);
+});

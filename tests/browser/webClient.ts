@@ -1,5 +1,7 @@
-/** The steps that most tests of the browser client share. */
+/** What most tests of the browser client share. */
 import type { Browser, BrowserContextOptions, Page } from "playwright-core";
+
+export const PATIENT = { timeout: 20_000 };
 
 /** A window with storage of its own. Uncaught errors and React's warnings end up in `failures`. */
 export async function openBrowser(
@@ -28,17 +30,3 @@ export async function openBrowser(
 
 export const button = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: true });
-
-/** From the first screen to the open account. */
-export async function createAccount(
-  page: Page,
-  name = "Ada",
-  firstButton = "Get started",
-): Promise<void> {
-  await button(page, firstButton).click();
-  await page.getByTestId("authv3-account-name-input").fill(name);
-  await button(page, "Create account").click();
-  await page.getByTestId("authv3-recovery-confirm").click();
-  await button(page, "Continue").click();
-  await button(page, "Account menu").waitFor();
-}

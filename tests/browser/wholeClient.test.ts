@@ -6,7 +6,8 @@ import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Service } from "../../dev/platform/serve";
 import { seriousViolations, tabTo } from "./accessibility";
 import { launchChromium } from "./chromium";
-import { button, createAccount, openBrowser } from "./webClient";
+import { chooseFromMenu, createAccount } from "./gate/gateScreens";
+import { button, openBrowser } from "./webClient";
 import { startWebSite, type WebSite } from "./webSite";
 
 const WIDE = { width: 1440, height: 900 };
@@ -27,7 +28,7 @@ const sendFaults: Service = {
 beforeAll(async () => {
   [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
   site.services.unshift(sendFaults);
-}, 180_000);
+});
 
 afterEach(async () => {
   onSend = null;
@@ -184,9 +185,8 @@ test("another account opens at its own list, not at the first account's session"
   await openClient();
   await createAccount(page);
   await startSession();
-  await button(page, "Account menu").click();
-  await button(page, "Add Zanvo account").click();
-  await createAccount(page, "Grace", "Create a new account");
+  await chooseFromMenu(page, "Add Zanvo account");
+  await createAccount(page, "Grace");
   await page.getByText("No session is open").waitFor();
 });
 

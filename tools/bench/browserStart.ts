@@ -6,7 +6,8 @@ import type { Browser } from "playwright-core";
 import { webClientPages } from "../../dev/platform/browser/webClientPages";
 import { startLocalPlatform } from "../../dev/platform/main";
 import { launchChromium } from "../../tests/browser/chromium";
-import { createAccount, openBrowser } from "../../tests/browser/webClient";
+import { createAccount } from "../../tests/browser/gate/gateScreens";
+import { openBrowser } from "../../tests/browser/webClient";
 import { buildBundles } from "../build.mjs";
 import { LOCAL_PLATFORM_PORT } from "../localSettings.mjs";
 

@@ -48,7 +48,7 @@ export async function keepRecoveryKey(page: Page): Promise<string> {
 }
 
 /** From the welcome page to the open account. Returns the recovery key. */
-export async function createAccount(page: Page, name: string, protection?: Protection) {
+export async function createAccount(page: Page, name = "Ada", protection?: Protection) {
   await fillCreateStep(page, name, protection);
   await press(page, "Create account");
   const recoveryKey = await keepRecoveryKey(page);

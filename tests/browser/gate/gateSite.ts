@@ -7,7 +7,6 @@ import { startWebSite, type WebSite } from "../webSite";
 import { installAccountProbes } from "./accountProbes";
 
 export const PIN = { pin: "407193" };
-export const PATIENT = { timeout: 20_000 };
 /** Under this user agent each tab runs a worker of its own. */
 export const DEDICATED_WORKERS = { userAgent: "Mozilla/5.0 (X11; Linux x86_64) Electron/30" };
 
@@ -20,7 +19,7 @@ const failures: string[][] = [];
 export function setUpGateSite(): void {
   beforeAll(async () => {
     [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
-  }, 180_000);
+  });
 
   afterEach(async () => {
     await Promise.all(browser.contexts().map((context) => context.close()));

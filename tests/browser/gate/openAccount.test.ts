@@ -1,18 +1,10 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { Service } from "../../../dev/platform/serve";
-import { button } from "../webClient";
+import { button, PATIENT } from "../webClient";
 import { WORKER_FAULTS_CHANNEL } from "../webSite";
 import { chooseFromMenu, createAccount, isSignedIn, lock, press, sees } from "./gateScreens";
-import {
-  DEDICATED_WORKERS,
-  openBrowser,
-  openTab,
-  PATIENT,
-  PIN,
-  setUpGateSite,
-  site,
-} from "./gateSite";
+import { DEDICATED_WORKERS, openBrowser, openTab, PIN, setUpGateSite, site } from "./gateSite";
 
 setUpGateSite();
 

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { describe, expect, test, vi } from "vitest";
 import { createComputerAccount, offerDevicePairing } from "../../../dev/platform/devicePairings";
+import { PATIENT } from "../webClient";
 import {
   chooseFromMenu,
   createAccount,
@@ -19,7 +20,6 @@ import {
   expectNoSecretStored,
   openBrowser,
   openTab,
-  PATIENT,
   PIN,
   setUpGateSite,
   site,
