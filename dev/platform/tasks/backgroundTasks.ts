@@ -30,11 +30,8 @@ export interface TaskRow extends TaskFields {
 
 export class BackgroundTasks {
   private readonly tasks = new Map<string, TaskRow>();
-  private readonly publish: (event: ControlEvent) => void;
 
-  constructor(publish: (event: ControlEvent) => void) {
-    this.publish = publish;
-  }
+  constructor(private readonly publish: (event: ControlEvent) => void) {}
 
   list(): TaskRow[] {
     return [...this.tasks.values()];

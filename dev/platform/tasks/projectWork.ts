@@ -22,13 +22,11 @@ export class ProjectWork {
   private readonly features = new Map<string, Feature>();
   private revision = 0;
   private changedAtUtc = new Date().toISOString();
-  readonly scope: { readonly accountId: string; readonly projectId: string };
-  private readonly publish: (event: ControlEvent) => void;
 
-  constructor(scope: ProjectWork["scope"], publish: (event: ControlEvent) => void) {
-    this.scope = scope;
-    this.publish = publish;
-  }
+  constructor(
+    readonly scope: { readonly accountId: string; readonly projectId: string },
+    private readonly publish: (event: ControlEvent) => void,
+  ) {}
 
   /** Adds the item, or replaces the one with its id. */
   putItem(item: WorkItem): void {
