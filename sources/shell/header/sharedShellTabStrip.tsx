@@ -140,7 +140,12 @@ function useStripScroll({ product, title, activeTab = "" }: SharedShellPresentat
   const events: ComponentProps<typeof ScrollView> = {
     onLayout: ({ nativeEvent }) => setVisibleWidth(nativeEvent.layout.width),
     onContentSizeChange: setContentWidth,
-    onScroll: ({ nativeEvent }) => recordOffset(nativeEvent.contentOffset.x),
+    onScroll({ nativeEvent }) {
+      // A chevron that hides widens the view, and the browser may clamp the offset before it reports
+      // the new layout. With the old width, that offset would bring the chevron back over the last tab.
+      setVisibleWidth(nativeEvent.layoutMeasurement.width);
+      recordOffset(nativeEvent.contentOffset.x);
+    },
   };
   return {
     hidden: hiddenTabSides(scroll),
