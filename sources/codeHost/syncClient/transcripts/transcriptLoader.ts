@@ -100,7 +100,8 @@ export class TranscriptLoader {
 
   private startLoad(sessionId: string, context: ReadContext): RunningLoad {
     const isShown = this.core.state.sessionMessages.get(sessionId)?.isLoaded;
-    const endForegroundLoad = isShown ? undefined : beginForegroundTranscriptLoad();
+    // Hermes calls what `finally` is given without a check, so it must always be a function.
+    const endForegroundLoad = isShown ? () => undefined : beginForegroundTranscriptLoad();
     const load: RunningLoad = {
       sessionId,
       context,
