@@ -86,6 +86,24 @@ test("messages are returned in order, and from the cache the second time", async
   expect(await session.decryptMessage(undefined)).toBeNull();
 });
 
+test("a session's row never comes from another session's cached row of the same id", async () => {
+  const ids = ["harmless", "dangerous", "dangerous:1"] as const;
+  await account.initializeSessions(ids.map((id) => [id, randomBytes(32)]));
+  const shown = async (sessionId: (typeof ids)[number], id: string, command: string) => {
+    const session = account.getSessionEncryption(sessionId) as SessionEncryption;
+    const c = await session.encryptRaw({ command });
+    return (await session.decryptMessage(row(id, { t: "encrypted", c })))?.content;
+  };
+  await shown("harmless", "1:2", "ls");
+  await shown("dangerous:1", "2", "ls");
+  expect(await shown("dangerous", "1:2", "rm -r ~")).toEqual({ command: "rm -r ~" });
+
+  // The server can delete a session and give its id to a new one.
+  account.removeSessionEncryption("dangerous");
+  await account.initializeSessions([["dangerous", randomBytes(32)]]);
+  expect(await shown("dangerous", "1:2", "rm -r /")).toEqual({ command: "rm -r /" });
+});
+
 test("a record decrypts only with the right key and version byte", async () => {
   const session = await openSession();
   const sealed = await session.encryptRaw({ text: "one" });
@@ -182,12 +200,12 @@ test("boxed records decrypt only with their own seed", async () => {
 test("the cache evicts the least recently used entry", () => {
   const cache = new EncryptionCache();
   for (let index = 0; index < 1000; index += 1) {
-    cache.setCachedMessage(`${index}`, message(`${index}`, null));
+    cache.setCachedMessage("b", `${index}`, message(`${index}`, null));
   }
-  cache.getCachedMessage("0");
-  cache.setCachedMessage("1000", message("1000", null));
-  expect(cache.getCachedMessage("0")).not.toBeNull();
-  expect(cache.getCachedMessage("1")).toBeNull();
+  cache.getCachedMessage("b", "0");
+  cache.setCachedMessage("b", "1000", message("1000", null));
+  expect(cache.getCachedMessage("b", "0")).not.toBeNull();
+  expect(cache.getCachedMessage("b", "1")).toBeNull();
 
   cache.setCachedMetadata("a", 1, {});
   cache.setCachedAgentState("a", 1, {});

@@ -11,33 +11,33 @@ export class EncryptionCache {
   private readonly messages = new RecentValues<DecryptedSessionMessage>();
 
   getCachedAgentState(sessionId: string, version: number): unknown {
-    return this.agentStates.get(versionKey(sessionId, version));
+    return this.agentStates.get(entryKey(sessionId, version));
   }
 
   setCachedAgentState(sessionId: string, version: number, value: unknown): void {
-    this.agentStates.set(versionKey(sessionId, version), value);
+    this.agentStates.set(entryKey(sessionId, version), value);
   }
 
   getCachedMetadata(sessionId: string, version: number): unknown {
-    return this.metadata.get(versionKey(sessionId, version));
+    return this.metadata.get(entryKey(sessionId, version));
   }
 
   setCachedMetadata(sessionId: string, version: number, value: unknown): void {
-    this.metadata.set(versionKey(sessionId, version), value);
+    this.metadata.set(entryKey(sessionId, version), value);
   }
 
-  getCachedMessage(messageId: string): DecryptedSessionMessage | null {
-    return this.messages.get(messageId);
+  getCachedMessage(sessionId: string, messageId: string): DecryptedSessionMessage | null {
+    return this.messages.get(entryKey(sessionId, messageId));
   }
 
-  setCachedMessage(messageId: string, value: DecryptedSessionMessage): void {
-    this.messages.set(messageId, value);
+  setCachedMessage(sessionId: string, messageId: string, value: DecryptedSessionMessage): void {
+    this.messages.set(entryKey(sessionId, messageId), value);
   }
 
-  /** Cached messages stay, because their keys do not include the session id. */
   clearSessionCache(sessionId: string): void {
-    this.agentStates.deleteWithPrefix(versionKey(sessionId, ""));
-    this.metadata.deleteWithPrefix(versionKey(sessionId, ""));
+    for (const values of [this.agentStates, this.metadata, this.messages]) {
+      values.deleteWithPrefix(entryKey(sessionId, ""));
+    }
   }
 
   clearAll(): void {
@@ -52,8 +52,12 @@ export class EncryptionCache {
   }
 }
 
-function versionKey(sessionId: string, version: number | ""): string {
-  return `${sessionId}:${version}`;
+/**
+ * The server chooses all ids. The quoting keeps an id with a colon from meaning another session's
+ * entry.
+ */
+function entryKey(sessionId: string, entry: string | number): string {
+  return `${JSON.stringify(sessionId)}:${entry}`;
 }
 
 /**

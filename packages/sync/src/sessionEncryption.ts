@@ -20,7 +20,7 @@ export class SessionEncryption {
     const sealed: { index: number; row: EncryptedSessionMessage; bytes: Uint8Array }[] = [];
     for (const [index, row] of rows.entries()) {
       if (!row) continue;
-      const cached = this.cache.getCachedMessage(row.id);
+      const cached = this.cache.getCachedMessage(this.sessionId, row.id);
       const bytes = cached ? null : sealedRecord(row.content);
       if (bytes) sealed.push({ index, row, bytes });
       else messages[index] = cached ?? this.cacheMessage(row, null);
@@ -105,7 +105,7 @@ export class SessionEncryption {
   private cacheMessage(row: EncryptedSessionMessage, content: unknown): DecryptedSessionMessage {
     const { id, seq, localId = null, createdAt } = row;
     const message = { id, seq, localId, content, createdAt };
-    this.cache.setCachedMessage(id, message);
+    this.cache.setCachedMessage(this.sessionId, id, message);
     return message;
   }
 }
