@@ -8,6 +8,7 @@ import type {
   HumanTaskAssignment,
   HumanTaskAuthorization,
 } from "@zanvo/zoda/workflow/humanTaskContract";
+import { readParties } from "@zanvo/zoda/workflow/humanTasks/authorization";
 import { isInteger } from "@zanvo/zoda/workflow/jsonValues";
 import type { ActionableNotificationAction } from "../items/itemTypes";
 import {
@@ -83,7 +84,7 @@ export function newNotification({
     resolvedAt: task.resolvedAt,
     occurredAt: now,
     deviceIndependent: true,
-    authorization: task.authorization,
+    authorization: authorizationOf(task),
     assignment: task.assignment,
   };
   return reconcile(notification, task, now);
@@ -95,7 +96,8 @@ export function reconcile(
   task: HumanTask,
   now: number,
 ): HumanTaskNotification {
-  const { version: taskVersion, assignment, authorization } = task;
+  const { version: taskVersion, assignment } = task;
+  const authorization = authorizationOf(task);
   const expiresAt = isInteger(task.expiresAt) ? task.expiresAt : notification.expiresAt;
   const next = { ...notification, taskVersion, expiresAt, assignment, authorization };
   switch (task.status) {
@@ -112,6 +114,9 @@ export function reconcile(
       return { ...next, state: "dismissed" };
     case "pending":
       return expiresAt !== null && expiresAt <= now ? { ...next, state: "expired" } : next;
+    default:
+      // A newer server may know further states.
+      return next;
   }
 }
 
@@ -134,11 +139,18 @@ function issueActions({ choices }: HumanTask): ActionableNotificationAction[] {
     }));
 }
 
-function recipientOf({ assignment, authorization }: HumanTask): HumanTaskAssignee | null {
+/** Tasks reach this record from the server unchecked, and may lack the lists that name nobody. */
+function authorizationOf({ authorization }: HumanTask): HumanTaskAuthorization {
+  return { accountId: authorization.accountId, ...readParties({ ...authorization }) };
+}
+
+function recipientOf(task: HumanTask): HumanTaskAssignee | null {
+  const { assignment } = task;
   if (assignment)
     return { userId: assignment.userId, roleId: assignment.roleId, appId: assignment.appId };
-  const [userId = null] = authorization.userIds;
-  const [roleId = null] = authorization.roleIds;
-  const [appId = null] = authorization.appIds;
+  const { userIds, roleIds, appIds } = authorizationOf(task);
+  const [userId = null] = userIds;
+  const [roleId = null] = roleIds;
+  const [appId = null] = appIds;
   return (userId ?? roleId ?? appId) === null ? null : { userId, roleId, appId };
 }

@@ -1,4 +1,5 @@
 /** Puts several consumers of one account and server behind one transport. */
+import { normalizeItem } from "../items/itemReader";
 import {
   type ActionableNotification,
   type NotificationActionCommand,
@@ -190,7 +191,10 @@ class ScopedActionableNotificationTransport implements ActionableNotificationTra
     const queryKey = query.scope === "app" ? `app:${query.applicationId ?? ""}` : "all";
     try {
       const listed = (await consumer.transport.list?.(query)) ?? [];
-      const items = listed.map((item) => stamped(item, consumer));
+      // Another application's transport hands over its records unchecked.
+      const items = listed
+        .map((item) => stamped(normalizeItem(item, consumer.applicationId), consumer))
+        .filter(({ id }) => id !== "");
       if (isLatest()) this.lastListings.set(consumer, { queryKey, items });
       return { consumer, status: "ready", items };
     } catch (error) {

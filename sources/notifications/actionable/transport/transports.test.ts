@@ -56,6 +56,14 @@ test("a failing consumer's items stay listed without routes, until access is den
   expect([await listedAfter(403), await listedAfter(500)]).toEqual([0, 0]);
 });
 
+test("a malformed record of one consumer leaves the others' notifications listed", async () => {
+  const { scoped, list } = await listOneApproval();
+  const malformed = [null, {}, { id: "b" }] as unknown as ActionableNotification[];
+  list.mockResolvedValueOnce([...malformed, approval("a")]);
+  const items = await scoped.list();
+  expect(items.map(({ id }) => id)).toEqual(["a", "b"]);
+});
+
 test("an overtaken listing does not bring its tokens back", async () => {
   const { scoped, list } = await listOneApproval();
   const slow = deferred<ActionableNotification[]>();
