@@ -1,6 +1,6 @@
 /** Captures and compares the owner of account-bound work. */
 import type { ReadOwnerScope } from "@zanvo/zoda/records/ownerScope";
-import { activeAccountId } from "./defaultHost";
+import { activeAccountId, getOptionalDefaultZanvoZodaHost } from "./defaultHost";
 import type { ZanvoZodaHost } from "./hostTypes";
 
 export type { ReadOwnerScope } from "@zanvo/zoda/records/ownerScope";
@@ -15,6 +15,25 @@ declare global {
   var __zanvoReadHostScopesV1__:
     | { next: number; readonly bindings: WeakMap<ZanvoZodaHost, HostScopeBinding> }
     | undefined;
+}
+
+/** The host and account for which work began. Capture them before the first `await`. */
+export interface CapturedOwner {
+  readonly host: ZanvoZodaHost | null;
+  readonly scope: ReadOwnerScope;
+  /** False once the default host, its account or the account's data was replaced. */
+  isCurrent(): boolean;
+}
+
+export function captureOwner(host = getOptionalDefaultZanvoZodaHost()): CapturedOwner {
+  const scope = currentReadOwnerScope(host);
+  return {
+    host,
+    scope,
+    isCurrent: () =>
+      getOptionalDefaultZanvoZodaHost() === host &&
+      sameReadOwnerScope(scope, currentReadOwnerScope(host)),
+  };
 }
 
 export function currentReadOwnerScope(host?: ZanvoZodaHost | null): ReadOwnerScope {

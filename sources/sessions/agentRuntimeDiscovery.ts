@@ -1,10 +1,9 @@
 /** Asks the server which agent runtimes an execution host has, and which one a session uses. */
 import {
   getDefaultZanvoZodaHost,
-  getOptionalDefaultZanvoZodaHost,
   subscribeDefaultZanvoZodaHostChanges,
 } from "@zanvo/zoda/host/defaultHost";
-import { currentReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
 import type { AgentRuntimeBinding } from "@zanvo/zoda/records/session";
 import {
@@ -52,15 +51,12 @@ async function withRuntimeOwner<Result>(
     throw new Error("Choose an execution host before selecting a runtime.");
   }
   const host = getDefaultZanvoZodaHost();
-  const scope = currentReadOwnerScope(host);
-  const { accountId, serverUrl } = scope;
+  const owner = captureOwner(host);
+  const { accountId, serverUrl } = owner.scope;
   if (!accountId || !serverUrl) throw new Error("Sign in before selecting an agent runtime.");
 
   const { signal, abort, release } = linkAbort([callerSignal]);
-  const isCurrent = (): boolean =>
-    !signal.aborted &&
-    getOptionalDefaultZanvoZodaHost() === host &&
-    sameReadOwnerScope(scope, currentReadOwnerScope(host));
+  const isCurrent = (): boolean => !signal.aborted && owner.isCurrent();
   const assertCurrent = (): void => {
     if (!isCurrent()) throw new Error("The runtime request owner or execution host changed.");
   };

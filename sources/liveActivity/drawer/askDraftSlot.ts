@@ -4,11 +4,7 @@ import {
   subscribeDefaultZanvoZodaHostChanges,
 } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
-import {
-  currentReadOwnerScope,
-  type ReadOwnerScope,
-  sameReadOwnerScope,
-} from "@zanvo/zoda/host/readOwnerScope";
+import { type CapturedOwner, captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { MobileDrawerAskDraft } from "./askDraft";
 
 export interface MobileDrawerAskDraftSlot {
@@ -31,9 +27,9 @@ export function getMobileDrawerAskDraft(
   held?.dispose();
 
   if (!host || host !== getOptionalDefaultZanvoZodaHost()) return null;
-  const scope = currentReadOwnerScope(host);
-  if (!scope.accountId || !scope.serverUrl || !scope.hostScopeId) return null;
-  const slot = createSlot(host, scope);
+  const owner = captureOwner(host);
+  if (!owner.scope.accountId || !owner.scope.serverUrl) return null;
+  const slot = createSlot(host, owner);
   globalThis.__zanvoMobileDrawerAskDraftV1__ = slot;
   return slot.draft;
 }
@@ -42,13 +38,11 @@ export function resetMobileDrawerAskDraftForTests(): void {
   globalThis.__zanvoMobileDrawerAskDraftV1__?.dispose();
 }
 
-function createSlot(host: ZanvoZodaHost, scope: ReadOwnerScope): MobileDrawerAskDraftSlot {
-  const draft = new MobileDrawerAskDraft(
-    scope,
-    () =>
-      getOptionalDefaultZanvoZodaHost() === host &&
-      sameReadOwnerScope(scope, currentReadOwnerScope(host)),
-  );
+function createSlot(
+  host: ZanvoZodaHost,
+  { scope, isCurrent }: CapturedOwner,
+): MobileDrawerAskDraftSlot {
+  const draft = new MobileDrawerAskDraft(scope, isCurrent);
   const stopFollowingStore = host.store?.subscribe(disposeIfOwnerChanged);
   const stopFollowingHost = subscribeDefaultZanvoZodaHostChanges(disposeIfOwnerChanged);
 

@@ -1,6 +1,5 @@
 /** Hands text typed into the summary notification to the work drawer's Ask. */
-import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import { currentReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { cutText } from "@zanvo/zoda/lib/text";
 
 const MAX_ASK_LENGTH = 4000;
@@ -54,10 +53,6 @@ export function resetQuickAskForTests(): void {
 }
 
 function captureAskReceiptOwner(): (() => boolean) | null {
-  const host = getOptionalDefaultZanvoZodaHost();
-  const owner = currentReadOwnerScope(host);
-  if (!owner.accountId || !owner.serverUrl || !owner.hostScopeId) return null;
-  return () =>
-    getOptionalDefaultZanvoZodaHost() === host &&
-    sameReadOwnerScope(owner, currentReadOwnerScope(host));
+  const { scope, isCurrent } = captureOwner();
+  return scope.accountId && scope.serverUrl ? isCurrent : null;
 }

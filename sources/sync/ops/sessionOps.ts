@@ -1,16 +1,13 @@
 /** Session operations for screens, forwarded to whichever host is the default when they are called. */
 import { storage } from "@zanvo/zoda/hooks/storeSelection";
-import {
-  getDefaultZanvoZodaHost,
-  getOptionalDefaultZanvoZodaHost,
-} from "@zanvo/zoda/host/defaultHost";
+import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type {
   OperationOutcome,
   PermissionAnswer,
   UserInputAnswer,
 } from "@zanvo/zoda/host/hostGroups";
 import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
-import { currentReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import type { UnknownRecord } from "@zanvo/zoda/lib/records";
 import { hostSessions, unsupported, unsupportedMessage } from "./hostSupport";
@@ -108,14 +105,9 @@ async function answerAsOwner(
   answer: (sessions: Partial<ZanvoZodaHostSessions>) => Promise<void>,
 ): Promise<void> {
   const host = getDefaultZanvoZodaHost();
-  const owner = currentReadOwnerScope(host);
+  const owner = captureOwner(host);
   await answer(host.sessions ?? {});
-  if (
-    getOptionalDefaultZanvoZodaHost() !== host ||
-    !sameReadOwnerScope(owner, currentReadOwnerScope(host))
-  ) {
-    throw new Error("The permission request owner changed.");
-  }
+  if (!owner.isCurrent()) throw new Error("The permission request owner changed.");
 }
 
 function unsupportedOutcome(feature: string): OperationOutcome {

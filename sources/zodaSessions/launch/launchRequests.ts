@@ -1,7 +1,6 @@
 /** What starting and resuming a session share: their owner and the way they send. */
-import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { zanvoZodaFetch } from "@zanvo/zoda/host/http";
-import { currentReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 
 export type PostJson = (path: string, body: object) => Promise<Response>;
 
@@ -15,13 +14,8 @@ export interface LaunchOwner {
 }
 
 export function captureLaunchOwner(): LaunchOwner {
-  const host = getOptionalDefaultZanvoZodaHost();
-  const scope = currentReadOwnerScope(host);
+  const { host, scope, isCurrent } = captureOwner();
   const { accountId, serverUrl } = scope;
-  const isCurrent = () =>
-    getOptionalDefaultZanvoZodaHost() === host &&
-    sameReadOwnerScope(scope, currentReadOwnerScope(host));
-
   const fetchForIdentity = host?.api.fetchForIdentity?.bind(host.api);
   if (!fetchForIdentity) return { bindsIdentity: false, post: postJson, isCurrent };
   if (!accountId || !serverUrl) return { bindsIdentity: true, post: null, isCurrent };
