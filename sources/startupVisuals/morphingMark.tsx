@@ -78,7 +78,10 @@ export function AppMarkStartupLoadingIndicator({
           }}
         >
           {layer("aura")}
-          <AppBrandMark app={brand} size={size} layer="mark" />
+          {/* Browsers paint a bare SVG below every positioned layer, here the aura too. */}
+          <View>
+            <AppBrandMark app={brand} size={size} layer="mark" />
+          </View>
           {layer("core")}
         </Animated.View>
         {CORNERS.map(({ dot, x, y }) => {
