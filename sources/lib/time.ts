@@ -1,26 +1,31 @@
 import { isFiniteNumber } from "./records";
 
-const ISO_DATE_PREFIX = /^\d{4}-\d{2}-\d{2}/;
+/** Refuses hours from 24, and minutes and seconds from 60. */
+const ISO_START = /^(\d{4})-(0[1-9]|1[0-2])-(?!00)(\d{2})(?![T ](?:2[4-9]|[3-9]))(?!.*:[6-9])/;
 const ISO_TIME =
-  /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2}):(\d{2})(?:\.\d{1,9})?(?:Z|[+-]\d{2}:\d{2})$/;
+  /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(?:\.\d{1,9})?(?:Z|[+-](?:[01]\d|2[0-3]):[0-5]\d)$/;
 
 /** Parses a full ISO timestamp with a time zone to epoch milliseconds; null for anything else. */
 export function parseIsoTime(value: unknown): number | null {
-  if (typeof value !== "string") return null;
-  const parts = ISO_TIME.exec(value);
-  if (!parts) return null;
-  // Date.parse rolls a day that the month lacks over into the next month.
-  const day = Number(parts[3]);
-  if (day > new Date(Date.UTC(Number(parts[1]), Number(parts[2]), 0)).getUTCDate()) return null;
-  const time = Date.parse(value);
-  return Number.isNaN(time) ? null : time;
+  return typeof value === "string" && ISO_TIME.test(value) ? timestampOr(value, null) : null;
 }
 
 /** Returns a finite number unchanged, any ISO date or time as milliseconds, or else the fallback. */
 export function timestampOr<Fallback>(value: unknown, fallback: Fallback): number | Fallback {
   // Date.parse alone would also find a date in text such as "session 1".
-  const time = typeof value === "string" && ISO_DATE_PREFIX.test(value) ? Date.parse(value) : value;
+  const time = typeof value === "string" && startsWithRealDate(value) ? Date.parse(value) : value;
   return isFiniteNumber(time) ? time : fallback;
+}
+
+/**
+ * Date.parse rolls a day that the month lacks over into the next month, and Hermes does the same with
+ * every other field.
+ */
+function startsWithRealDate(text: string): boolean {
+  const parts = ISO_START.exec(text);
+  if (!parts) return false;
+  const lastDay = new Date(Date.UTC(Number(parts[1]), Number(parts[2]), 0)).getUTCDate();
+  return Number(parts[3]) <= lastDay;
 }
 
 /** Formats an ISO timestamp; null if the time is outside the range of `Date`. */

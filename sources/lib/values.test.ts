@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   decodeAnyBase64,
   decodeBase64,
@@ -11,7 +11,7 @@ import {
   equalBytes,
 } from "./bytes";
 import { isBoundedText, lookUp, textOf } from "./records";
-import { formatDate, parseIsoTime, toIsoTime } from "./time";
+import { formatDate, parseIsoTime, timestampOr, toIsoTime } from "./time";
 import { pathSegment, verbatimPathSegment, withoutTrailingSlashes } from "./urlPath";
 
 test("base64 matches the platform's encoding at every length", () => {
@@ -88,6 +88,29 @@ test.each([
   ["2026-02-28", null],
   [5, null],
 ])("the ISO time %s", (text, time) => expect(parseIsoTime(text)).toBe(time));
+
+test("impossible dates are refused where the engine rolls them over", () => {
+  vi.spyOn(Date, "parse").mockImplementation((text) => {
+    const [year = 0, month = 1, ...rest] = text.match(/\d+/g)?.map(Number) ?? [];
+    return Date.UTC(year, month - 1, ...rest);
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  expect(parseIsoTime("2026-12-31T23:59:59Z")).toBe(Date.UTC(2026, 11, 31, 23, 59, 59));
+  expect(timestampOr("2026-12-31", null)).toBe(Date.UTC(2026, 11, 31));
+  for (const text of [
+    "2026-13-01T00:00:00Z",
+    "2026-00-01T00:00:00Z",
+    "2026-02-29T00:00:00Z",
+    "2026-01-01T24:00:00Z",
+    "2026-01-01T00:60:00Z",
+    "2026-01-01T00:00:60Z",
+    "2026-01-01T00:00:00+24:00",
+  ]) {
+    expect(parseIsoTime(text), text).toBeNull();
+  }
+  expect(timestampOr("2026-13-01", null)).toBeNull();
+  expect(timestampOr("2026-01-01 25:00", null)).toBeNull();
+});
 
 test("a time outside the range of Date is not formatted", () => {
   expect(toIsoTime(Number.NaN)).toBeNull();

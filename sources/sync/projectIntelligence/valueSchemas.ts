@@ -7,8 +7,7 @@ import * as v from "valibot";
 const ANY_ISO_TIME =
   /^(\d{4}-\d\d-\d\dT\d\d:\d\d)(?:(:\d\d)(?:(\.\d{1,3})\d*)?)?(Z|[+-]\d\d:\d\d)?$/;
 
-const STRICT_TIME =
-  /^(?!0000)\d{4}-(?:0[1-9]|1[0-2])-(?!00)\d\dT(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d(?:\.\d{1,3})?(?:Z|[+-](?:[01]\d|2[0-3]):[0-5]\d)$/;
+const STRICT_TIME = /^(?!0000).{16}:\d\d(?:\.\d{1,3})?(?:Z|[+-]\d\d:\d\d)$/;
 
 /**
  * Milliseconds since the epoch of an ISO date and time, or NaN. Seconds and zone are optional; without
