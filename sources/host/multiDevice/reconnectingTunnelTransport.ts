@@ -7,7 +7,7 @@ import type { ReportError } from "./peerMesh";
 import { ReconnectingTunnelPollingUpdateTransport } from "./reconnectingSyncUpdates";
 import { computeReconnectDecision } from "./reconnectPolicy";
 import { asRequest } from "./tunnelPath";
-import { TUNNEL_CLOSED, type TunnelTransport } from "./tunnelTransport";
+import { TUNNEL_CLOSED, type TunnelTransport, withOwnBody } from "./tunnelTransport";
 
 const DEFAULT_HEARTBEAT_MS = 15_000;
 const SHORTEST_HEARTBEAT_MS = 5000;
@@ -159,7 +159,7 @@ export function createReconnectingTunnelTransport(
   use(options.initial);
 
   return {
-    async fetch(input, init) {
+    fetch: withOwnBody(async (input, init) => {
       const send = (to: TunnelTransport) => to.fetch(input, init);
       const connection = await waitForConnection();
       try {
@@ -170,11 +170,13 @@ export function createReconnectingTunnelTransport(
         if (closed || isAbortError(error) || !mayRepeat) throw error;
       }
       return sendOver(await waitForConnection(), send);
-    },
-    controlHubFetch: async (input, init) =>
+    }),
+    controlHubFetch: withOwnBody(async (input, init) =>
       sendOver(await waitForConnection(), (to) => to.controlHubFetch(input, init)),
-    openEventStream: async (input, init) =>
+    ),
+    openEventStream: withOwnBody(async (input, init) =>
       sendOver(await waitForConnection(), (to) => to.openEventStream(input, init)),
+    ),
     syncUpdates: {
       create: (dependencies) =>
         new ReconnectingTunnelPollingUpdateTransport({

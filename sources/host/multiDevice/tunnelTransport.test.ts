@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createReconnectingTunnelTransport } from "./reconnectingTunnelTransport";
 import { createTestTunnelChannel } from "./testing/testTunnelChannel";
 import {
   createStandalonePollingSyncUpdates,
@@ -79,6 +80,24 @@ test("a Request object supplies whatever the options omit", async () => {
   ]);
   channel.answer(200, "answer");
   expect(await (await answering).text()).toBe("answer");
+});
+
+test("a caller may wipe the body as soon as it has sent a request", async () => {
+  const channel = createTestTunnelChannel();
+  const tunnel = createTunnelTransportForChannel(channel, { authorize: async () => ({}) });
+  const transport = createReconnectingTunnelTransport({
+    initial: { transport: tunnel, close: tunnel.close },
+    connect: () => Promise.reject(new Error("unreachable")),
+  });
+  for (const send of [tunnel.fetch, tunnel.controlHubFetch, transport.fetch]) {
+    const secret = new TextEncoder().encode("secret");
+    channel.sent.length = 0;
+    void send("/hubs/control", { method: "POST", body: secret }).catch(() => undefined);
+    secret.fill(0);
+    await vi.waitFor(() => expect(channel.sent).toHaveLength(2));
+    expect(channel.sent[1]).toMatchObject({ dataB64: btoa("secret") });
+  }
+  transport.close();
 });
 
 test("authorization replaces the caller's headers", async () => {

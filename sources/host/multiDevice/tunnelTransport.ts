@@ -1,5 +1,6 @@
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import type { SyncUpdateTransportFactory } from "@zanvo/zoda/realtime/syncUpdateTransport";
+import { viewBytes } from "./messageBytes";
 import { createStandalonePollingSyncUpdates } from "./pollingSyncUpdates";
 import { createTunnelClient, type TunnelClient, type TunnelMessageChannel } from "./tunnelClient";
 import { asRequest, toControlHubPath, toTunnelPath } from "./tunnelPath";
@@ -53,24 +54,32 @@ export function createClientTransport(
 ): TunnelTransport {
   const hubPath = withoutTrailingSlashes(controlHubPath);
   return {
-    async fetch(input, init) {
+    fetch: withOwnBody(async (input, init) => {
       const client = await getClient();
       const headers = authorize
         ? await authorize(input, init)
         : (init?.headers ?? asRequest(input)?.headers);
       return client.fetch(toTunnelPath(input), await readRequest(input, init, headers));
-    },
-    async controlHubFetch(input, init) {
+    }),
+    controlHubFetch: withOwnBody(async (input, init) => {
       const path = toControlHubPath(input, [hubPath, `${hubPath}/negotiate`]);
       const client = await getClient();
       return client.fetch(path, await readRequest(input, init, init?.headers));
-    },
-    async openEventStream(input, init) {
+    }),
+    openEventStream: withOwnBody(async (input, init) => {
       const path = toControlHubPath(input, [hubPath]);
       return (await getClient()).openEventStream(path, init);
-    },
+    }),
     syncUpdates: createStandalonePollingSyncUpdates({ intervalMs: pollingMs }),
     close,
+  };
+}
+
+/** Copies the body first: the caller may wipe its bytes at once, while `send` still waits. */
+export function withOwnBody(send: TunnelFetch): TunnelFetch {
+  return async (input, init) => {
+    const bytes = viewBytes(init?.body);
+    return send(input, bytes ? { ...init, body: bytes.slice() } : init);
   };
 }
 
