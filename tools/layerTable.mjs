@@ -33,9 +33,6 @@ export const LAYERS = [
 /** Entry points of a bundle: no other folder imports them. */
 export const ENTRIES = ["phone", "app"];
 
-/** The host's type names the services that higher layers attach to it, so it may `import type` upward. */
-export const UPWARD_TYPE_IMPORTERS = ["host/hostTypes"];
-
 /** The packages are also used outside this client, so they depend on little of it. */
 export const PACKAGE_DEPENDENCIES = ["lib", "platform/crypto", "platform/buildSettings"];
 

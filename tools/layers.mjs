@@ -3,13 +3,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { posix } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parse } from "@babel/parser";
-import {
-  ENTRIES,
-  LAYERS,
-  PACKAGE_DEPENDENCIES,
-  UI_LIBRARIES,
-  UPWARD_TYPE_IMPORTERS,
-} from "./layerTable.mjs";
+import { ENTRIES, LAYERS, PACKAGE_DEPENDENCIES, UI_LIBRARIES } from "./layerTable.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const heights = new Map(LAYERS.flatMap((layer, height) => layer.map((path) => [path, height])));
@@ -24,13 +18,13 @@ export function violationsOf(file, source) {
   const module = moduleName(file);
   if (isTestCode(module)) return [];
   if (heightOf(module) === undefined) return [`${file}: no layer covers this module`];
-  return importsOf(file, source).flatMap(({ specifier, typeOnly }) => {
-    const reason = refusal(module, importedModule(file, specifier), specifier, typeOnly);
+  return importsOf(file, source).flatMap((specifier) => {
+    const reason = refusal(module, importedModule(file, specifier), specifier);
     return reason ? [`${file}: "${specifier}" ${reason}`] : [];
   });
 }
 
-function refusal(module, target, specifier, typeOnly) {
+function refusal(module, target, specifier) {
   const inPackage = isInside(module, "packages");
   if (target === null) {
     const usesUi = UI_LIBRARIES.test(specifier) || (inPackage && specifier === "react");
@@ -45,8 +39,7 @@ function refusal(module, target, specifier, typeOnly) {
   // A folder's name stands for its index, which may have a layer of its own.
   const height = heights.get(`${target}/index`) ?? heightOf(target);
   if (height === undefined) return "is in no layer";
-  if (height <= heightOf(module)) return null;
-  return typeOnly && UPWARD_TYPE_IMPORTERS.includes(module) ? null : "is in a higher layer";
+  return height <= heightOf(module) ? null : "is in a higher layer";
 }
 
 function heightOf(module) {
@@ -73,11 +66,7 @@ function importsOf(file, source) {
   const imports = [];
   const visit = (node) => {
     const specifier = specifierOf(node);
-    if (specifier?.type === "StringLiteral") {
-      const typeOnly =
-        node.type === "TSImportType" || (node.importKind ?? node.exportKind) === "type";
-      imports.push({ specifier: specifier.value, typeOnly });
-    }
+    if (specifier?.type === "StringLiteral") imports.push(specifier.value);
     for (const child of Object.values(node).flat()) {
       if (typeof child?.type === "string") visit(child);
     }

@@ -1,7 +1,7 @@
 import type { AccountSessionAgent } from "@zanvo/zoda/authV3/session/accountSessionAgentTypes";
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { delay } from "@zanvo/zoda/lib/abort";
 import { quietly } from "@zanvo/zoda/lib/quietly";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { RequestTarget } from "./authenticatedRequest";
 import { fetchWithWorkerAuthorization, type RequestAuthorizer } from "./authorizedFetch";
 import { countDeliberateLock, readDeliberateLockCount } from "./lockCounter";

@@ -6,6 +6,7 @@ import {
   zanvoNativeClearDesktopAccount,
   zanvoNativeConfiguredLocalCellIdentity,
 } from "@zanvo/zoda/desktop/desktopShell";
+import type { StatusMachineBinding } from "@zanvo/zoda/host/accountServices";
 import { onAbort } from "@zanvo/zoda/lib/abort";
 import { subscribeControlInvalidations } from "@zanvo/zoda/realtime/controlInvalidation";
 import { log } from "./accountData";
@@ -15,7 +16,7 @@ import {
   ZODA_APPLICATION_ID,
 } from "./installReceipts";
 import type { AuthorizedFetch, AuthV3RuntimeOptions } from "./runtimeTypes";
-import { createStatusMachineBinding, type StatusMachineBinding } from "./statusMachineBinding";
+import { createStatusMachineBinding } from "./statusMachineBinding";
 
 /** Follows which machine this computer is, until `lifetime` aborts. */
 export function startStatusMachine(

@@ -1,6 +1,7 @@
 /** Works out which of the account's machines is this computer. Desktop shell only. */
 import type { AccountAuthority } from "@zanvo/zoda/accountAgent/workerProtocol";
 import type { ConfiguredLocalCellIdentity } from "@zanvo/zoda/desktop/desktopShell";
+import type { StatusMachineBinding } from "@zanvo/zoda/host/accountServices";
 import { asRecord } from "@zanvo/zoda/lib/records";
 import { createStore } from "@zanvo/zoda/lib/store";
 
@@ -19,17 +20,6 @@ export interface StatusMachineOptions {
   subscribeAccount(listener: (snapshot: AccountSnapshot) => void): () => void;
   readConfiguredCell(): Promise<ConfiguredLocalCellIdentity | null>;
   readBootstrap(signal: AbortSignal): Promise<unknown>;
-}
-
-export interface StatusMachineBinding {
-  /** This computer's machine id. */
-  getSnapshot(): string | null;
-  subscribe(listener: () => void): () => void;
-  /** Never rejects: a failure publishes no machine. */
-  refresh(): Promise<void>;
-  /** Forgets the machine, unless the id names another one. */
-  invalidate(machineId: string | null): void;
-  dispose(): void;
 }
 
 export function sameStatusMachineAccount(left: PartialAuthority, right: PartialAuthority): boolean {

@@ -1,6 +1,7 @@
 /** What the groups of one host share. */
-import type { RequestIdentity, StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { type ReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import type { ZanvoZodaHostOptions } from "./hostOptions";

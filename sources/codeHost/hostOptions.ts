@@ -1,16 +1,13 @@
-import type { AuthoredSubmissionHandleStore } from "@zanvo/zoda/drafts/authoredSubmissionHandleStore";
-import type {
-  RequestIdentity,
-  ZanvoZodaHostAuth,
-  ZanvoZodaHostUi,
-} from "@zanvo/zoda/host/hostTypes";
+import type { AuthoredSubmissionHandleStore } from "@zanvo/zoda/host/accountServices";
+import type { ZanvoZodaHostAuth, ZanvoZodaHostUi } from "@zanvo/zoda/host/hostTypes";
 import type { SyncUpdateTransportFactory } from "@zanvo/zoda/realtime/syncUpdateTransport";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
+import type { TerminalTransport } from "@zanvo/zoda/records/terminal";
 import type { LocalSettingsStorage } from "@zanvo/zoda/store/localSettings";
 import type { InitialStoreState } from "@zanvo/zoda/store/zodaStore";
 import type { BrokerTransport } from "./hostAdapters/brokerTransport";
 import type { MachineRpc } from "./machineOperations/machineRpc";
-import type { TerminalTransport } from "./machineOperations/terminalTransport";
 import type { SyncCrypto, SyncNotificationSinks } from "./syncClient/syncClientTypes";
 
 /** The host always passes the target as text, so the platform's `fetch` fits too. */

@@ -5,6 +5,12 @@
 import type { DecryptedSessionMessage } from "@zanvo/sync";
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { asRecord, isFiniteNumber } from "@zanvo/zoda/lib/records";
+import type {
+  ZodaTurnExecutionOutcome,
+  ZodaTurnMarkerState,
+  ZodaTurnMetadata,
+  ZodaTurnMetadataUnavailableReason,
+} from "@zanvo/zoda/records/turnMetadata";
 import {
   exactLookupPath,
   isReceiptIdentifier,
@@ -15,7 +21,6 @@ import {
   readZodaSessionTurnStart,
   verifyTerminalDecryptedMessage,
   type ZodaTurnBinding,
-  type ZodaTurnExecutionOutcome,
   zodaSessionTurnStartLocalId,
   zodaSessionTurnTerminalLocalId,
 } from "./syncClient/receipts/receiptRows";
@@ -25,41 +30,7 @@ export const ZODA_TURN_METADATA_MAX_MESSAGE_BYTES = 131_072;
 export const ZODA_TURN_METADATA_TIMEOUT_MS = 20_000;
 const MAX_ID_LENGTH = 200;
 
-/** "conflict" is a well-formed row that is bound to another turn or contradicts itself. */
-type UnverifiedState = "not-read" | "absent" | "malformed" | "conflict" | "unavailable";
-export type ZodaTurnMarkerState = UnverifiedState | "verified";
-
-export type ZodaTurnMetadataUnavailableReason =
-  | "invalid-identifiers"
-  | "no-cached-session-context"
-  | "aborted"
-  | "identity-changed"
-  | "timed-out"
-  | "request-failed";
-
-export interface ZodaTurnMetadata {
-  readonly schema: "zanvo.zoda.turn-metadata.v1";
-  readonly status: "read" | "unavailable" | "unsupported";
-  readonly unavailableReason: ZodaTurnMetadataUnavailableReason | "unsupported-host" | null;
-  readonly start: {
-    readonly state: ZodaTurnMarkerState;
-    readonly turnId: string | null;
-    readonly seq: number | null;
-  };
-  readonly terminal: {
-    readonly state: ZodaTurnMarkerState;
-    readonly seq: number | null;
-    readonly storedOutcome: ZodaTurnExecutionOutcome | null;
-  };
-  readonly storedOutcome: ZodaTurnExecutionOutcome | "unknown";
-  readonly acceptedRowIndependentlyRead: false;
-  readonly physicalCoverage: "unknown";
-  readonly sideEffectsVerified: false;
-  readonly providerExecutionVerified: false;
-  readonly billingVerified: false;
-  readonly resendAuthorized: false;
-  readonly recoveryAuthorized: false;
-}
+type UnverifiedState = Exclude<ZodaTurnMarkerState, "verified">;
 
 export interface ZodaTurnMetadataRequest {
   readonly accountId: string;

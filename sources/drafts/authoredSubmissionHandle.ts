@@ -1,24 +1,11 @@
 /** The scope and handle of an unresolved authored submission, and their validation. */
+import type {
+  AuthoredSubmissionHandle,
+  AuthoredSubmissionScope,
+  AuthoredSubmissionSurface,
+} from "@zanvo/zoda/host/accountServices";
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { isBoundedText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
-
-export type AuthoredSubmissionSurface = "composer" | "task-editor";
-
-export interface AuthoredSubmissionScope {
-  readonly accountId: string;
-  readonly serverUrl: string;
-  readonly projectId: string;
-  readonly surface: AuthoredSubmissionSurface;
-}
-
-export interface AuthoredSubmissionHandle {
-  readonly schemaVersion: 1 | 2;
-  readonly identity: { readonly accountId: string; readonly serverUrl: string };
-  readonly projectId: string;
-  readonly surface: AuthoredSubmissionSurface;
-  readonly workItemId: string;
-  readonly idempotencyKey: string;
-}
 
 const MAX_ID_LENGTH = 128;
 const MAX_SERVER_URL_LENGTH = 1024;

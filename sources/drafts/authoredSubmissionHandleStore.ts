@@ -1,24 +1,19 @@
 /** Keeps at most one unresolved authored submission per scope in the device's secure store. */
+import type {
+  AuthoredSubmissionHandle,
+  AuthoredSubmissionHandleStore,
+  AuthoredSubmissionScope,
+} from "@zanvo/zoda/host/accountServices";
 import { encodeHex, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { createKeyedQueue } from "@zanvo/zoda/lib/concurrency";
 import { parseJson } from "@zanvo/zoda/lib/records";
 import { sha256Sync } from "@zanvo/zoda/platform/crypto";
 import { openSecureStore } from "@zanvo/zoda/platform/secureStore";
 import {
-  type AuthoredSubmissionHandle,
-  type AuthoredSubmissionScope,
   exceedsHandleSize,
   validateSubmissionHandle,
   validateSubmissionScope,
 } from "./authoredSubmissionHandle";
-
-export interface AuthoredSubmissionHandleStore {
-  read(scope: AuthoredSubmissionScope): Promise<AuthoredSubmissionHandle | null>;
-  /** Stores the handle; rejects while a different one is stored for the scope. */
-  claim(scope: AuthoredSubmissionScope, handle: AuthoredSubmissionHandle): Promise<void>;
-  /** Removes the stored handle, which must equal the given one. */
-  clear(scope: AuthoredSubmissionScope, handle: AuthoredSubmissionHandle): Promise<void>;
-}
 
 /** Shared by all stores, so that two of them never interleave on one item. */
 const inTurn = createKeyedQueue<string>();

@@ -1,23 +1,20 @@
 /** The code host: the one object through which screens and services reach the account. */
-import type { StatusMachineBinding } from "@zanvo/zoda/accountRuntime/statusMachineBinding";
-import type { WorkflowSessionService } from "@zanvo/zoda/accountRuntime/workflowCreator/workflowLeases";
-import type { ZodaTurnMetadata } from "@zanvo/zoda/codeHost/zodaTurnMetadata";
-import type { AuthoredSubmissionHandleStore } from "@zanvo/zoda/drafts/authoredSubmissionHandleStore";
-import type { ProviderAuthorizationHost } from "@zanvo/zoda/providers/signIn/authorizationTypes";
 import type { SeedRecord } from "@zanvo/zoda/records/outgoingMessage";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
+import type { ZodaTurnMetadata } from "@zanvo/zoda/records/turnMetadata";
+import type {
+  AuthoredSubmissionHandleStore,
+  StatusMachineBinding,
+  WorkflowSessionService,
+} from "./accountServices";
 import type {
   SessionOperations,
   ZanvoZodaHostMachines,
   ZanvoZodaHostWorkspaces,
 } from "./hostGroups";
+import type { ProviderAuthorizationHost } from "./providerAuthorization";
 import type { ZanvoZodaTargetRuntime } from "./targetRuntime";
-
-/** The account and server that a request must still belong to when its response arrives. */
-export interface RequestIdentity {
-  readonly accountId: string;
-  readonly serverUrl: string;
-}
 
 /** Present on the host's `ui` group while an account is signed in. */
 export interface ZanvoZodaAccountSession {

@@ -1,10 +1,10 @@
 /** Authorized requests to the default host's code server. */
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { activeAccountId, getDefaultZanvoZodaHost } from "./defaultHost";
-import type { RequestIdentity } from "./hostTypes";
 
 export { discardResponseBody } from "./discardResponseBody";
-export type { RequestIdentity } from "./hostTypes";
+export type { RequestIdentity };
 
 export async function getZanvoZodaServerUrl(): Promise<string> {
   return getDefaultZanvoZodaHost().api.getServerUrl();

@@ -1,7 +1,7 @@
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { isFilledText, isRecord } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import {
   HttpResponseError,

@@ -10,3 +10,9 @@ export interface ReadOwnerScope {
   /** Tells one host object from another. */
   readonly hostScopeId: string | null;
 }
+
+/** The account and server that a request must still belong to when its response arrives. */
+export interface RequestIdentity {
+  readonly accountId: string;
+  readonly serverUrl: string;
+}

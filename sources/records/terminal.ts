@@ -38,3 +38,13 @@ export interface TerminalCleanupResult {
   readonly terminalIds: readonly string[];
   readonly count: number;
 }
+
+/** How a host reaches the terminals of machines. */
+export interface TerminalTransport {
+  readonly mode: "pty" | "command";
+  start(machineId: string, options: TerminalStartOptions): Promise<MachineTerminal>;
+  write(machineId: string, terminalId: string, data: string): Promise<TerminalAck>;
+  resize(machineId: string, terminalId: string, cols: number, rows: number): Promise<TerminalAck>;
+  kill(machineId: string, terminalId: string, signal?: string): Promise<TerminalAck>;
+  cleanup?(machineId: string, filter: TerminalCloseFilter): Promise<TerminalCleanupResult>;
+}

@@ -5,11 +5,11 @@ import {
   getDefaultZanvoZodaHost,
   getOptionalDefaultZanvoZodaHost,
 } from "@zanvo/zoda/host/defaultHost";
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { discardResponseBody, zanvoZodaFetch } from "@zanvo/zoda/host/http";
 import { delay } from "@zanvo/zoda/lib/abort";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { STATUSES_WITHOUT_BODY } from "@zanvo/zoda/lib/responseBody";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { coalesceInFlight, invalidateInFlight } from "@zanvo/zoda/sync/inFlightCoalescing";
 import {
   currentReadScope,

@@ -1,6 +1,6 @@
 /** Requests for Shift, bound to the account that was signed in when they started. */
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { requestJsonForIdentity } from "./requests";
 
 /** The account that a Shift request must still belong to when its response arrives. */

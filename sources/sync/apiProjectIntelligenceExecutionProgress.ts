@@ -12,11 +12,11 @@ import {
 import { requestAs } from "./projectIntelligence/identityRequests";
 import { hasOwner } from "./projectIntelligence/scope";
 
+export type { ZodaTurnExecutionOutcome } from "@zanvo/zoda/records/turnMetadata";
 export type {
   ExecutionProgressEvent,
   ExecutionRuntime,
   ZodaTurnEnd,
-  ZodaTurnExecutionOutcome,
 } from "./projectIntelligence/execution/event";
 export type {
   ApprovalWait,

@@ -1,4 +1,8 @@
 /** Shares one workflow designer session among its users, and revokes every activation it caused. */
+import type {
+  WorkflowSessionLease,
+  WorkflowSessionService,
+} from "@zanvo/zoda/host/accountServices";
 import { onAbort, raceWithSignal, settlesWithin } from "@zanvo/zoda/lib/abort";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { openingCancelled, throwIfOpeningCancelled } from "./requestDeadline";
@@ -7,16 +11,6 @@ import type { WorkflowCreatorAuthSession } from "./workflowCreatorAuth";
 const OPENING_GRACE_MS = 2200;
 
 type Leasable = Pick<WorkflowCreatorAuthSession, "activationId" | "dispose">;
-
-export interface WorkflowSessionLease<Session = WorkflowCreatorAuthSession> {
-  readonly session: Session;
-  /** The last release closes the session, and rejects if its activation could not be revoked. */
-  release(): Promise<void>;
-}
-
-export interface WorkflowSessionService<Session = WorkflowCreatorAuthSession> {
-  acquire(request?: { readonly signal?: AbortSignal }): Promise<WorkflowSessionLease<Session>>;
-}
 
 export interface ZodaWorkflowSessions<Session = WorkflowCreatorAuthSession> {
   readonly service: WorkflowSessionService<Session>;

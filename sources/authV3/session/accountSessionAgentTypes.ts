@@ -1,4 +1,4 @@
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { ProfileProtection } from "../vault/profileRecords";
 
 /** The account, server and profile that an identity-bound request must belong to. */

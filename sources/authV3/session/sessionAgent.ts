@@ -1,11 +1,11 @@
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { abortError, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { joinBytes } from "@zanvo/zoda/lib/bytes";
 import { createSharedOperations, type SharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { isFilledText, isRecord, parseJson } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { UnlockedAccountProfile } from "../vault/profileRecords";
 import type { AccountProfileVault } from "../vault/profileVault";
 import type { AccountAuthority } from "./accountSessionAgentTypes";

@@ -1,23 +1,14 @@
-/** How a host reaches the terminals of machines, and the transport over the server's routes. */
+/** The terminal transports: over a daemon's operations and over the server's routes. */
 import { asArray, asRecord, firstString, isFiniteNumber, numberOr } from "@zanvo/zoda/lib/records";
 import type {
   MachineTerminal,
   TerminalAck,
   TerminalCleanupResult,
-  TerminalCloseFilter,
   TerminalStartOptions,
+  TerminalTransport,
 } from "@zanvo/zoda/records/terminal";
 import type { HostContext } from "../hostContext";
 import { postToMachine, successfulResponse } from "./machineRoutes";
-
-export interface TerminalTransport {
-  readonly mode: "pty" | "command";
-  start(machineId: string, options: TerminalStartOptions): Promise<MachineTerminal>;
-  write(machineId: string, terminalId: string, data: string): Promise<TerminalAck>;
-  resize(machineId: string, terminalId: string, cols: number, rows: number): Promise<TerminalAck>;
-  kill(machineId: string, terminalId: string, signal?: string): Promise<TerminalAck>;
-  cleanup?(machineId: string, filter: TerminalCloseFilter): Promise<TerminalCleanupResult>;
-}
 
 export interface DaemonTerminalOperations extends Omit<TerminalTransport, "mode" | "start"> {
   start(machineId: string, options: TerminalStartOptions): Promise<Omit<MachineTerminal, "mode">>;

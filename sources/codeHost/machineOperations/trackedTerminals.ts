@@ -6,6 +6,7 @@ import type {
   TerminalCleanupResult,
   TerminalCloseFilter,
   TerminalStartOptions,
+  TerminalTransport,
 } from "@zanvo/zoda/records/terminal";
 import {
   connectTerminalInputStream,
@@ -15,7 +16,7 @@ import { type HostContext, isCurrentOwner } from "../hostContext";
 import { WriteOutcomeUnknownError } from "../syncClient/readContext";
 import { postToMachine } from "./machineRoutes";
 import { machineTransportError } from "./machineRpc";
-import { createServerTerminalTransport, type TerminalTransport } from "./terminalTransport";
+import { createServerTerminalTransport } from "./terminalTransport";
 
 export interface TrackedTerminal {
   readonly machineId: string;

@@ -4,11 +4,12 @@ import {
   getOptionalDefaultZanvoZodaHost,
   subscribeDefaultZanvoZodaHostChanges,
 } from "@zanvo/zoda/host/defaultHost";
-import type { RequestIdentity, ZanvoZodaHost, ZanvoZodaHostApi } from "@zanvo/zoda/host/hostTypes";
+import type { ZanvoZodaHost, ZanvoZodaHostApi } from "@zanvo/zoda/host/hostTypes";
 import { linkAbort, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import { parseJson } from "@zanvo/zoda/lib/records";
 import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { ZanvoZodaHostOptions } from "../hostOptions";
 import type { HostTransport } from "./hostTransport";
 import { requestError } from "./responseErrors";

@@ -1,7 +1,6 @@
 /** What the code host hands the sync client, and what it gets back. */
 import type { Encryption } from "@zanvo/sync";
 import type { QueuedMessageOperations } from "@zanvo/zoda/host/hostGroups";
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import type { ReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import type {
   SyncUpdateTransportDependencies,
@@ -12,10 +11,11 @@ import type {
   ForkConversationOptions,
 } from "@zanvo/zoda/records/conversationFork";
 import type { SeedRecord, UserMessageOptions } from "@zanvo/zoda/records/outgoingMessage";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
-import type { ZodaTurnMetadata } from "../zodaTurnMetadata";
+import type { ZodaTurnMetadata } from "@zanvo/zoda/records/turnMetadata";
 
 export interface SyncCrypto {
   create(accountContentKey: Uint8Array): Promise<Encryption>;

@@ -1,7 +1,7 @@
 /** The server's extension runtime: UI frames, data sources, actions, connections and accounts. */
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { asArray, asRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { requireValid } from "@zanvo/zoda/lib/schemas";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { requestJsonForIdentity } from "@zanvo/zoda/server/requests";
 import * as v from "valibot";

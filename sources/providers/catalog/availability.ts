@@ -1,9 +1,9 @@
 /** Decides whether a sign-in method, or a provider's inference, can be used from this host. */
+import type { ProviderAuthorizationContext } from "@zanvo/zoda/host/providerAuthorization";
 import { lookUp } from "@zanvo/zoda/lib/records";
 import type {
   ProviderAuthMethod,
   ProviderAuthorizationConstraint,
-  ProviderAuthorizationContext,
   ProviderAvailabilityResult,
   ProviderExecutionDeclaration,
   ProviderExecutionHost,

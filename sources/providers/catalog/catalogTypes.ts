@@ -1,4 +1,5 @@
 /** The records of the provider catalog: as packages declare them, and as resolved for this host. */
+import type { ProviderAuthorizationContext } from "@zanvo/zoda/host/providerAuthorization";
 import type { UnknownRecord } from "@zanvo/zoda/lib/records";
 import type {
   ProviderAuthFlow,
@@ -159,14 +160,6 @@ export interface ProviderCatalogSnapshot extends UncheckedDeclarations {
   readonly executionHosts: readonly unknown[];
   readonly diagnostics: readonly unknown[];
   readonly authorizationConstraints?: unknown;
-}
-
-/** What a sign-in host offers. */
-export interface ProviderAuthorizationContext {
-  readonly environmentId: string;
-  readonly hostCapabilities: readonly string[];
-  /** By protocol id: the transports for which the host has an adapter. */
-  readonly registeredAuthorizationTransports: Readonly<Record<string, readonly string[]>>;
 }
 
 export interface ProviderCatalogResolutionContext extends ProviderAuthorizationContext {

@@ -1,9 +1,9 @@
 /** Resolves the server's catalog snapshot for this host, or rejects it whole. */
+import type { ProviderAuthorizationContext } from "@zanvo/zoda/host/providerAuthorization";
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { resolveProviderCatalog } from "./catalogResolution";
 import type {
   LlmProviderCatalog,
-  ProviderAuthorizationContext,
   ProviderCatalogSnapshot,
   ProviderExecutionHost,
 } from "./catalogTypes";

@@ -1,5 +1,5 @@
+import type { ProviderAuthorizationHost } from "@zanvo/zoda/host/providerAuthorization";
 import type { ProviderCatalogSnapshot } from "../catalog/catalogTypes";
-import type { ProviderAuthorizationHost } from "./authorizationTypes";
 import { createProviderAuthorizationCatalogResolvers } from "./catalogResolvers";
 import {
   ProviderAuthorizationDispatcher,

@@ -1,4 +1,8 @@
 /** Gives the dispatcher its trusted view of the server's provider catalog. */
+import type {
+  ProviderAuthorizationContext,
+  ProviderAuthorizationRequest,
+} from "@zanvo/zoda/host/providerAuthorization";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { lookUp } from "@zanvo/zoda/lib/records";
@@ -13,11 +17,7 @@ import {
   ProviderAuthorizationError,
   unreachableError,
 } from "./authorizationError";
-import type {
-  CodeServerFetch,
-  ProviderAuthorizationContext,
-  ProviderAuthorizationRequest,
-} from "./authorizationTypes";
+import type { CodeServerFetch } from "./authorizationTypes";
 import { readBoundedJson } from "./boundedJson";
 import type { ProviderAuthorizationResolvers } from "./dispatcher";
 

@@ -1,4 +1,5 @@
 /** One request to the code server's connect endpoint of a sign-in method. */
+import type { ProviderAuthorizationRequest } from "@zanvo/zoda/host/providerAuthorization";
 import { isAbortError } from "@zanvo/zoda/lib/abort";
 import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
@@ -10,7 +11,7 @@ import {
   ProviderAuthorizationError,
   unreachableError,
 } from "./authorizationError";
-import type { CodeServerFetch, ProviderAuthorizationRequest } from "./authorizationTypes";
+import type { CodeServerFetch } from "./authorizationTypes";
 import { readBoundedJson } from "./boundedJson";
 
 const MAXIMUM_RESPONSE_BYTES = 65_536;

@@ -1,6 +1,7 @@
 /** Adapters for credentials that are obtained on this host rather than by the code server. */
+import type { ProviderCredentialValue } from "@zanvo/zoda/host/providerAuthorization";
 import { ProviderAuthorizationError, throwIfCancelled } from "./authorizationError";
-import type { ProviderAuthorizationAdapter, ProviderCredentialValue } from "./authorizationTypes";
+import type { ProviderAuthorizationAdapter } from "./authorizationTypes";
 
 export interface CredentialRegistration {
   readonly providerId: string;

@@ -1,12 +1,12 @@
-import type { ProviderAuthMethod } from "../catalog/catalogTypes";
-import { ProviderAuthorizationError, throwIfCancelled } from "./authorizationError";
 import type {
-  ProviderAuthorizationAdapter,
   ProviderAuthorizationAvailability,
   ProviderAuthorizationContext,
   ProviderAuthorizationRequest,
   ProviderAuthorizationResult,
-} from "./authorizationTypes";
+} from "@zanvo/zoda/host/providerAuthorization";
+import type { ProviderAuthMethod } from "../catalog/catalogTypes";
+import { ProviderAuthorizationError, throwIfCancelled } from "./authorizationError";
+import type { ProviderAuthorizationAdapter } from "./authorizationTypes";
 import { validateAuthorizationResult } from "./resultValidation";
 
 const METHOD_UNAVAILABLE = "This sign-in method is unavailable.";

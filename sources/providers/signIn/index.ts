@@ -1,4 +1,5 @@
 /** The import surface of provider sign-in: what an account runtime and its screens need. */
+export type * from "@zanvo/zoda/host/providerAuthorization";
 export { ProviderAccountMismatchError, ProviderAuthorizationError } from "./authorizationError";
 export { createProviderAuthorizationHost } from "./authorizationHost";
 export * from "./authorizationTypes";

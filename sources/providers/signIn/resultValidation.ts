@@ -1,14 +1,14 @@
 /** Checks what an adapter returned against the method and request it ran for. */
+import type {
+  ProviderAuthorizationRequest,
+  ProviderAuthorizationResult,
+  ProviderCredentialValue,
+} from "@zanvo/zoda/host/providerAuthorization";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { filledText, finiteNumber, textUpTo } from "@zanvo/zoda/lib/schemas";
 import * as v from "valibot";
 import type { ProviderAuthMethod } from "../catalog/catalogTypes";
 import { invalidResponseError } from "./authorizationError";
-import type {
-  ProviderAuthorizationRequest,
-  ProviderAuthorizationResult,
-  ProviderCredentialValue,
-} from "./authorizationTypes";
 
 const credentialValue = v.union([textUpTo(65_536), finiteNumber, v.boolean()]);
 

@@ -1,4 +1,5 @@
 /** Adapters for OAuth flows that the code server runs; this host only opens the provider's page. */
+import type { ProviderAuthorizationRequest } from "@zanvo/zoda/host/providerAuthorization";
 import { abortError, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import {
   invalidResponseError,
@@ -9,7 +10,6 @@ import {
   type CodeServerFetch,
   PROVIDER_AUTHORIZATION_PROTOCOLS,
   type ProviderAuthorizationAdapter,
-  type ProviderAuthorizationRequest,
 } from "./authorizationTypes";
 import {
   type ProviderConnectAction,

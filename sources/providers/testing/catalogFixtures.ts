@@ -1,5 +1,6 @@
 /** Valid catalog records for tests; each builder takes the members that a test changes. */
-import type { ProviderAuthMethod, ProviderAuthorizationContext } from "../catalog/catalogTypes";
+import type { ProviderAuthorizationContext } from "@zanvo/zoda/host/providerAuthorization";
+import type { ProviderAuthMethod } from "../catalog/catalogTypes";
 
 export const browserContext: ProviderAuthorizationContext = {
   environmentId: "zoda-web-server",

@@ -3,8 +3,8 @@
  * if anything (an identity, an owner or a server URL); its own arguments follow. See each family's
  * module for its paths, and `transports.ts` for results and errors.
  */
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { zanvoZodaFetch } from "@zanvo/zoda/host/http";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { requestJson, requestOk } from "../requests";
 import type { ShiftRequestIdentity } from "../shift";
 import { createPrivateAgentRuntimeOperations } from "./agentRuntimes";

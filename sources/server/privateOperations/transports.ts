@@ -4,9 +4,10 @@
  * changed.
  */
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import type { RequestIdentity, ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { assertRequestIdentity, zanvoZodaFetch } from "@zanvo/zoda/host/http";
 import { abortError, linkAbort, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { requestJson, requestJsonForIdentity, requestOkForIdentity } from "../requests";
 import { type ShiftRequestIdentity, shiftRequest } from "../shift";
 import type { ConnectionRequestInit } from "./connections";

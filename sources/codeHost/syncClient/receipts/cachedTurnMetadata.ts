@@ -1,10 +1,10 @@
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import type { ZodaTurnMetadata } from "@zanvo/zoda/records/turnMetadata";
 import {
   readZodaTurnMetadataWith,
   unavailableZodaTurnMetadata,
   ZODA_TURN_METADATA_TIMEOUT_MS,
-  type ZodaTurnMetadata,
   type ZodaTurnMetadataIo,
   zodaTurnMetadataRoutes,
 } from "../../zodaTurnMetadata";

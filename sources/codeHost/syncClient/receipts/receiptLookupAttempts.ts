@@ -1,4 +1,4 @@
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 
 export const ZODA_TURN_RECEIPT_RETRY_MS = 30_000;
 export const MAX_ZODA_TURN_RECEIPT_LOOKUPS_PER_INPUT = 3;

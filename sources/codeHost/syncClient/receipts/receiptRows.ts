@@ -6,6 +6,10 @@ import type { DecryptedSessionMessage } from "@zanvo/sync";
 import { encodeBase64Url, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { asRecord, isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
+import {
+  TURN_EXECUTION_OUTCOMES,
+  type ZodaTurnExecutionOutcome,
+} from "@zanvo/zoda/records/turnMetadata";
 import { sessionMessagesByLocalIdPath } from "@zanvo/zoda/server/apiPaths";
 import { ciphertextOf, toWireMessageRow, type WireMessageRow } from "../transcripts/wireMessageRow";
 import { isPositiveInteger } from "../wireValues";
@@ -13,17 +17,6 @@ import { isPositiveInteger } from "../wireValues";
 const START_PREFIX = "daemon:code-turn-start:";
 const RECEIPT_PREFIX = "daemon:code-turn-receipt:";
 const RECEIPT_IDENTIFIER = /^[A-Za-z0-9][\w.:-]{0,199}$/;
-const EXECUTION_OUTCOMES = [
-  "completed",
-  "failed",
-  "cancelled",
-  "exhausted",
-  "blocked",
-  "outcome-unknown",
-] as const;
-
-export type ZodaTurnExecutionOutcome = (typeof EXECUTION_OUTCOMES)[number];
-
 export interface ZodaTurnBinding {
   readonly accountId: string;
   readonly sessionId: string;
@@ -85,7 +78,9 @@ export function parseStartPayload(payload: unknown): ZodaTurnBinding | null {
 export function parseReceiptPayload(payload: unknown): ZodaTurnReceipt | null {
   if (!isVersionedPayload(payload, 3)) return null;
   const binding = parseBinding(payload.binding);
-  const executionOutcome = EXECUTION_OUTCOMES.find((known) => known === payload.executionOutcome);
+  const executionOutcome = TURN_EXECUTION_OUTCOMES.find(
+    (known) => known === payload.executionOutcome,
+  );
   return binding && executionOutcome ? { schemaVersion: 1, binding, executionOutcome } : null;
 }
 

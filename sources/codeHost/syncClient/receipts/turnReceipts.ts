@@ -1,7 +1,7 @@
 import type { DecryptedSessionMessage, SessionEncryption } from "@zanvo/sync";
-import type { RequestIdentity } from "@zanvo/zoda/host/hostTypes";
 import { linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { asRecord, isFilledText } from "@zanvo/zoda/lib/records";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { SyncClientCore } from "../clientCore";
 import type { ReadContext } from "../readContext";
 import { MESSAGE_PAGE_TIMEOUT_MS } from "../transcripts/messagePages";

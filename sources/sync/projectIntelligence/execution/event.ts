@@ -1,18 +1,12 @@
 /** One recorded event of an attempt at a work item. */
 import { count, nonEmptyText, positiveCount } from "@zanvo/zoda/lib/schemas";
+import { TURN_EXECUTION_OUTCOMES } from "@zanvo/zoda/records/turnMetadata";
 import * as v from "valibot";
 import { dateTime, nullishText } from "../valueSchemas";
 
 const TURN_ENDED = "zoda_turn_ended";
 
-export const turnOutcomeSchema = v.picklist([
-  "completed",
-  "failed",
-  "cancelled",
-  "exhausted",
-  "blocked",
-  "outcome-unknown",
-]);
+export const turnOutcomeSchema = v.picklist(TURN_EXECUTION_OUTCOMES);
 
 export const sourceRefSchema = v.object({ sourceId: nonEmptyText, revision: positiveCount });
 
@@ -72,7 +66,6 @@ const eventFields = v.object({
   }),
 });
 
-export type ZodaTurnExecutionOutcome = v.InferOutput<typeof turnOutcomeSchema>;
 export type ZodaTurnEnd = v.InferOutput<typeof turnEndSchema>;
 export type ExecutionRuntime = v.InferOutput<typeof runtimeSchema>;
 export type ExecutionProgressEvent = v.InferOutput<typeof eventFields>;
