@@ -2,7 +2,7 @@
 import { EventEmitter, once } from "node:events";
 import type { SessionEncryption } from "@zanvo/sync";
 import { asRecord, nullableString } from "@zanvo/zoda/lib/records";
-import type { AgentLink, PermissionAnswer } from "../sessions/hostedAccount";
+import type { AgentLink, PermissionAnswer, QuestionAnswer } from "../sessions/hostedAccount";
 import type { MessageQueue } from "../sessions/messageQueue";
 import { DEFAULT_MODEL } from "../sessions/models";
 import type { MessageRow, StoredSession } from "../sessions/storedSession";
@@ -31,7 +31,7 @@ export class Agent implements AgentLink {
   constructor(private readonly options: AgentOptions) {
     // The gates of a fork are numbered past those of its copied history.
     const gates = options.session.forkOrigin?.copiedHistoryFence ?? 0;
-    this.memory = { gates, streamSeq: 0, commandsAllowed: false };
+    this.memory = { gates, streamSeq: 0, allowedTools: new Set() };
   }
 
   accept(message: MessageRow): void {
@@ -41,9 +41,9 @@ export class Agent implements AgentLink {
     if (!this.running) void this.work();
   }
 
-  answer(requestId: string, answer: PermissionAnswer): boolean {
+  answer(requestId: string, answer: PermissionAnswer | QuestionAnswer): boolean {
     const accepted = this.running?.turn?.answer(requestId, answer) ?? false;
-    if (accepted && answer.decision === "abort") this.running?.stop.abort();
+    if (accepted && "decision" in answer && answer.decision === "abort") this.running?.stop.abort();
     return accepted;
   }
 
@@ -89,8 +89,7 @@ export class Agent implements AgentLink {
   private async runTurn(message: MessageRow, signal: AbortSignal): Promise<void> {
     const { accountId, paceMs, session } = this.options;
     const encryption = await this.options.openEncryption();
-    const record = asRecord(await encryption.decryptRaw(message.content.c));
-    const text = nullableString(asRecord(record.content).text) ?? "";
+    const { text, meta } = await readMessage(message, encryption);
     const metadata = await this.nameAfter(text, encryption);
     const turn = new Turn({
       accountId,
@@ -99,10 +98,14 @@ export class Agent implements AgentLink {
       encryption,
       signal,
       acceptedMessageId: message.id,
-      model: nullableString(asRecord(record.meta).model) ?? DEFAULT_MODEL,
+      model: nullableString(meta.model) ?? DEFAULT_MODEL,
       permissionMode: this.permissionMode ?? nullableString(metadata.currentOperatingModeZoda),
       memory: this.memory,
       onWait: () => this.events.emit("paused"),
+      hear: async () => {
+        const next = this.inbox.shift();
+        return next ? (await readMessage(next, encryption)).text : null;
+      },
     });
     if (this.running) this.running.turn = turn;
     const workbench = session.placement.kind === "zoda" ? this.options : null;
@@ -121,4 +124,10 @@ export class Agent implements AgentLink {
     if (session.metadataVersion === version) session.writeMetadata(named, version);
     return metadata;
   }
+}
+
+async function readMessage({ content }: MessageRow, encryption: SessionEncryption) {
+  const record = asRecord(await encryption.decryptRaw(content.c));
+  const text = nullableString(asRecord(record.content).text) ?? "";
+  return { text, meta: asRecord(record.meta) };
 }

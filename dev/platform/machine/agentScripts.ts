@@ -4,11 +4,14 @@
  * - "wait": streams a line and works until it is stopped.
  * - "fail": ends the turn with an error.
  * - "ask me": raises a human task, which arrives in the notification center.
+ * - "a long task": works through some ninety calls, with a question, a plan and several requests.
+ * - "a long session": fills the session with a hundred finished turns.
  * - anything else: asks to run a command, edits a file and responds in markdown.
  */
 import type { HumanTasks } from "../notifications/humanTasks";
 import type { Files } from "./files";
 import { runCommand } from "./git";
+import { longSession, longTask } from "./longTask";
 import type { ProjectFolder } from "./projectFolder";
 import type { Turn } from "./turn";
 
@@ -38,6 +41,9 @@ export async function runScript(
     workbench.humanTasks.raise({ prompt: "Publish the new greeting?" });
     return turn.say("I raised a question for you. You will find it in the **notifications**.");
   }
+  // A phone's keyboard begins a message with a capital letter.
+  if (/^a long task$/i.test(message)) return longTask(turn, workbench);
+  if (/^a long session$/i.test(message)) return longSession(turn, workbench);
   return changeGreeting(turn, workbench);
 }
 
@@ -72,6 +78,6 @@ function summaryOf(source: string): string {
     "The greeting is now a little **more cheerful**:",
     `\`\`\`ts\n${source.trimEnd()}\n\`\`\``,
     `- Checked the working tree with \`${COMMAND}\`\n- Edited \`${EDITED_FILE}\``,
-    "I am a scripted agent. You can also send *echo* and a text, *wait*, *fail* or *ask me*.",
+    "I am a scripted agent. You can also send *a long task*, *wait*, *fail*, *ask me* or *echo* and a text.",
   ].join("\n\n");
 }

@@ -6,15 +6,17 @@ import {
   type NotificationRecord,
   relaySessionNotification,
 } from "../notifications/hubNotifications";
-import type { PermissionAnswer } from "../sessions/hostedAccount";
+import type { PermissionAnswer, QuestionAnswer } from "../sessions/hostedAccount";
 import { newId } from "../sessions/routes";
 import type { StoredSession } from "../sessions/storedSession";
+import { OpenRequests } from "./openRequests";
 
 /** What lasts from one turn of a session to the next. */
 export interface SessionMemory {
   gates: number;
   streamSeq: number;
-  commandsAllowed: boolean;
+  /** The tools that need no further permission. */
+  readonly allowedTools: Set<string>;
 }
 
 export interface TurnOptions {
@@ -29,6 +31,8 @@ export interface TurnOptions {
   /** Aborted when the user stops the turn. */
   readonly signal: AbortSignal;
   readonly onWait: () => void;
+  /** The next message that the user sent during the turn, which then needs no turn of its own. */
+  readonly hear: () => Promise<string | null>;
 }
 
 export interface ToolCall {
@@ -36,7 +40,35 @@ export interface ToolCall {
   readonly args: object;
   /** Makes the call wait for the user's permission, and says what for. */
   readonly asks?: string;
+  /** The call fails, and its result says why. The turn goes on. */
+  readonly fails?: boolean;
+  /** The id of the sub-agent that makes the call. */
+  readonly subagent?: string;
   run(): Promise<unknown>;
+}
+
+export interface Question {
+  readonly header: string;
+  readonly question: string;
+  /** Two or three. */
+  readonly choices: readonly { id: string; label: string; description: string }[];
+  readonly recommended_choice_id: string;
+  readonly allow_custom_input: boolean;
+}
+
+interface Gate {
+  readonly id: string;
+  readonly name: "zoda_permission" | "zoda_plan_review";
+  readonly title: string;
+  readonly args: object;
+  readonly description: string;
+  readonly subagent?: string;
+}
+
+interface RowFields {
+  readonly localId?: string;
+  readonly id?: string;
+  readonly subagent?: string;
 }
 
 const PROVIDER_ID = "local";
@@ -44,6 +76,7 @@ const WORDS_PER_PIECE = 3;
 const MAX_PIECES = 40;
 const HEARTBEAT_MS = 10_000;
 const UNGUARDED_MODES = ["bypassPermissions", "yolo"];
+const EDIT_TOOLS = ["znv_edit", "znv_write_file", "znv_apply_patch"];
 
 const RECORDED_ANSWERS = {
   allow: { result: "approved", decision: "approved" },
@@ -54,13 +87,18 @@ const RECORDED_ANSWERS = {
 } as const;
 
 export class Turn {
-  /** The turn waits for an answer or a stop. */
-  waits = false;
   private readonly id = newId("turn");
-  private openGate: { readonly id: string; resolve(answer: PermissionAnswer): void } | null = null;
+  private readonly requests: OpenRequests;
   private writtenCharacters = 0;
 
-  constructor(private readonly options: TurnOptions) {}
+  constructor(private readonly options: TurnOptions) {
+    this.requests = new OpenRequests(options.onWait);
+  }
+
+  /** The turn waits for an answer or a stop. */
+  get waits(): boolean {
+    return this.requests.blockTurn;
+  }
 
   /** Frames the script with the turn's start and its receipt. */
   async run(script: () => Promise<void>): Promise<void> {
@@ -69,7 +107,7 @@ export class Turn {
     const binding = { accountId, sessionId: session.id, acceptedMessageId, turnId: this.id };
     await this.write(
       { t: "turn-start", acceptedMessageId, zodaTurnBinding: { schemaVersion: 1, binding } },
-      `daemon:code-turn-start:${marker}`,
+      { localId: `daemon:code-turn-start:${marker}` },
     );
     let status = "completed";
     try {
@@ -85,16 +123,17 @@ export class Turn {
     const zodaTurnReceipt = { schemaVersion: 1, binding, executionOutcome: status };
     await this.write(
       { t: "turn-end", status, zodaTurnReceipt },
-      `daemon:code-turn-receipt:${marker}`,
+      { localId: `daemon:code-turn-receipt:${marker}` },
     );
   }
 
-  answer(requestId: string, answer: PermissionAnswer): boolean {
-    if (this.openGate?.id !== requestId) return false;
-    this.openGate.resolve(answer);
-    this.openGate = null;
-    this.waits = false;
-    return true;
+  answer(requestId: string, answer: PermissionAnswer | QuestionAnswer): boolean {
+    return this.requests.answer(requestId, answer);
+  }
+
+  /** The next message that the user sent meanwhile. */
+  hear(): Promise<string | null> {
+    return this.options.hear();
   }
 
   /** Streams the text, then stores it. */
@@ -102,6 +141,12 @@ export class Turn {
     await this.stream(text, thinking);
     await this.write({ t: "text", text, thinking });
     this.writtenCharacters += text.length;
+  }
+
+  /** What a sub-agent writes is stored at once. */
+  async report(text: string, subagent: string): Promise<void> {
+    await this.pause();
+    await this.write({ t: "text", text, thinking: false }, { subagent });
   }
 
   /** Each event carries the whole text so far. */
@@ -126,15 +171,20 @@ export class Turn {
 
   /** False when the user refused the call. Every call gets an end, so that the history can be forked. */
   async callTool(tool: ToolCall): Promise<boolean> {
-    const { name, args } = tool;
+    const { name, args, subagent } = tool;
     const call = newId("call");
-    const end = (fields: object) => this.write({ t: "tool-call-end", call, name, ...fields });
+    const end = (fields: object) =>
+      this.write({ t: "tool-call-end", call, name, ...fields }, { subagent });
     await this.pause();
-    await this.write({ t: "tool-call-start", call, name, args });
+    await this.write({ t: "tool-call-start", call, name, args }, { subagent });
     try {
       const allowed = await this.askPermission(tool);
       await this.pause();
-      await end(allowed ? { result: await tool.run() } : { isError: true, result: "Denied." });
+      await end(
+        allowed
+          ? { result: await tool.run(), isError: tool.fails }
+          : { isError: true, result: "Denied." },
+      );
       return allowed;
     } catch (error) {
       const stopped = this.options.signal.aborted;
@@ -143,46 +193,125 @@ export class Turn {
     }
   }
 
+  /** Settles once all steps have, so that nothing is written after the turn's end. */
+  async together(steps: readonly (() => Promise<unknown>)[]): Promise<void> {
+    const outcomes = await Promise.allSettled(this.requests.besideEachOther(steps));
+    const failure = outcomes.find((outcome) => outcome.status === "rejected");
+    if (failure) throw failure.reason;
+  }
+
+  async ask(question: Question): Promise<QuestionAnswer> {
+    const call = newId("call");
+    const ask = { call, name: "znv_ask" };
+    await this.pause();
+    const answered = this.requests.open<QuestionAnswer>(call, "state");
+    await this.write({ t: "tool-call-start", ...ask, args: question });
+    const answer = await this.untilAnswered(call, answered, question.question);
+    const { state, choiceId, text } = answer ?? { state: "cancelled", choiceId: null, text: null };
+    const result = JSON.stringify({ requestId: call, state, choiceId, text });
+    await this.write({ t: "tool-call-end", ...ask, result });
+    await this.pause();
+    return { state, choiceId, text };
+  }
+
+  /** False when the user rejected the plan. */
+  async reviewPlan(plan: string): Promise<boolean> {
+    await this.pause();
+    const approved = await this.passGate({
+      id: this.gateId("plan"),
+      name: "zoda_plan_review",
+      title: "Plan",
+      args: { plan },
+      description: "Review the plan",
+    });
+    await this.pause();
+    return approved;
+  }
+
   async workUntilStopped(): Promise<never> {
-    this.startWaiting();
+    this.requests.idle();
     for (;;) {
       await delay(HEARTBEAT_MS, this.options.signal);
       this.options.session.setActivity("thinking");
     }
   }
 
-  private async askPermission({ name, args, asks }: ToolCall): Promise<boolean> {
-    const { session, memory, signal, permissionMode } = this.options;
-    if (!asks || memory.commandsAllowed || UNGUARDED_MODES.includes(permissionMode ?? "")) {
-      return true;
-    }
-    memory.gates += 1;
-    const id = `zoda:${name.replace("znv_", "")}:${memory.gates}`;
-    const gate = { call: id, name: "zoda_permission" };
-    // The gate opens before its row is written: a client may answer as soon as it sees the row.
-    const answered = new Promise<PermissionAnswer>((resolve) => {
-      this.openGate = { id, resolve };
+  /** Throws once the turn is stopped. */
+  async pause(steps = 1): Promise<void> {
+    const { paceMs, signal } = this.options;
+    if (paceMs > 0) await delay(steps * paceMs, signal);
+    signal.throwIfAborted();
+  }
+
+  /** Writes a user's message and the turn that it led to, as if both had happened before. */
+  async recall(message: string, script: (turn: Turn) => Promise<void>): Promise<void> {
+    const { session, encryption } = this.options;
+    const record = { role: "user", content: { type: "text", text: message }, meta: {} };
+    const { id } = session.append(await encryption.encryptRaw(record), newId("local"));
+    const turn = new Turn({ ...this.options, acceptedMessageId: id, paceMs: 0 });
+    await turn.run(() => script(turn));
+    this.options.signal.throwIfAborted();
+  }
+
+  private async askPermission({ name, args, asks, subagent }: ToolCall): Promise<boolean> {
+    const { memory, permissionMode } = this.options;
+    const isAllowed =
+      memory.allowedTools.has(name) || UNGUARDED_MODES.includes(permissionMode ?? "");
+    if (!asks || isAllowed) return true;
+    const file = EDIT_TOOLS.includes(name) && "path" in args ? [args.path] : [];
+    return this.passGate({
+      id: this.gateId(name.replace("znv_", ""), ...file),
+      name: "zoda_permission",
+      title: name,
+      args,
+      description: asks,
+      subagent,
     });
-    await this.write({ t: "tool-call-start", ...gate, title: name, args, description: asks });
+  }
+
+  private gateId(...words: readonly unknown[]): string {
+    this.options.memory.gates += 1;
+    return ["zoda", ...words, this.options.memory.gates].join(":");
+  }
+
+  private async passGate({ id, name, subagent, ...asked }: Gate): Promise<boolean> {
+    const gate = { call: id, name };
+    // The gate opens before its row is written: a client may answer as soon as it sees the row.
+    const answered = this.requests.open<PermissionAnswer>(id, "decision");
+    await this.write({ t: "tool-call-start", ...gate, ...asked }, { subagent });
+    const answer = await this.untilAnswered(id, answered, asked.description);
+    const { decision, reason } = answer ?? { decision: "abort" };
+    const { allowedTools } = this.options.memory;
+    if (decision === "allow_for_session") allowedTools.add(asked.title);
+    if (decision === "allow_all_edits") for (const tool of EDIT_TOOLS) allowedTools.add(tool);
+    const permissions = { ...RECORDED_ANSWERS[decision], reason };
+    await this.write({ t: "tool-call-end", ...gate, permissions }, { subagent });
+    return permissions.result === "approved";
+  }
+
+  /** Null when the turn is stopped first. */
+  private async untilAnswered<Answer>(
+    requestId: string,
+    answered: Promise<Answer>,
+    body: string,
+  ): Promise<Answer | null> {
+    const { session, signal } = this.options;
     await this.notify({
       category: "session.awaitingApproval",
       title: "Approval needed",
-      body: asks,
-      requestId: id,
+      body,
+      requestId,
     });
     session.setAttention("awaiting");
     session.setActivity("idle");
-    if (this.openGate) this.startWaiting();
-
-    const stop: PermissionAnswer = { decision: "abort" };
-    const { decision, reason } = await raceWithSignal(answered, signal).catch(() => stop);
-    this.answer(id, stop);
-    memory.commandsAllowed = decision === "allow_for_session";
-    const permissions = { ...RECORDED_ANSWERS[decision], reason };
-    session.setAttention(null);
-    session.setActivity("thinking");
-    await this.write({ t: "tool-call-end", ...gate, permissions });
-    return permissions.result === "approved";
+    this.requests.shown(requestId);
+    const answer = await raceWithSignal(answered, signal).catch(() => null);
+    this.requests.close(requestId);
+    if (this.requests.isEmpty) {
+      session.setAttention(null);
+      session.setActivity("thinking");
+    }
+    return answer;
   }
 
   /** The transcript keeps the notification; the hub takes it to clients that do not show the session. */
@@ -190,19 +319,7 @@ export class Turn {
     const { session, encryption } = this.options;
     const id = newId("evt");
     await relaySessionNotification(session, encryption, { id, ...fields });
-    await this.write({ t: "notification", ...fields }, null, id);
-  }
-
-  private startWaiting(): void {
-    this.waits = true;
-    this.options.onWait();
-  }
-
-  /** Throws once the turn is stopped. */
-  private async pause(): Promise<void> {
-    const { paceMs, signal } = this.options;
-    if (paceMs > 0) await delay(paceMs, signal);
-    signal.throwIfAborted();
+    await this.write({ t: "notification", ...fields }, { id });
   }
 
   /** The counts are rough: four characters make a token, and the context grows with each row. */
@@ -222,12 +339,16 @@ export class Turn {
     });
   }
 
-  private async write(ev: object, localId: string | null = null, id = newId("evt")): Promise<void> {
+  private async write(
+    ev: object,
+    { localId, id = newId("evt"), subagent }: RowFields = {},
+  ): Promise<void> {
     const { session, encryption, model } = this.options;
     const envelope = {
       id,
       role: "agent",
-      agent: "agent_root",
+      agent: subagent ?? "agent_root",
+      subagent,
       time: Date.now(),
       turn: this.id,
       model,

@@ -56,11 +56,17 @@ export interface PermissionAnswer {
   readonly reason?: string;
 }
 
+export interface QuestionAnswer {
+  readonly state: "answered" | "cancelled";
+  readonly choiceId: string | null;
+  readonly text: string | null;
+}
+
 export interface AgentLink {
   /** Runs a turn for the message, after the turns before it. A repeated message runs none. */
   accept(message: MessageRow): void;
   /** False when the agent does not wait for that request. */
-  answer(requestId: string, answer: PermissionAnswer): boolean;
+  answer(requestId: string, answer: PermissionAnswer | QuestionAnswer): boolean;
   setPermissionMode(mode: string): void;
   /** Settles once the running turn has ended. */
   stop(): Promise<void>;

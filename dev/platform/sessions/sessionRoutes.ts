@@ -34,10 +34,17 @@ const forkSchema = v.object({
     v.object({ sourceMessageId: text, sourceCiphertext: text, contentCiphertext: text }),
   ),
 });
-const answerSchema = v.object({
+const permissionAnswerSchema = v.object({
   request_id: text,
   decision: v.picklist(["allow", "allow_for_session", "allow_all_edits", "deny", "abort"]),
   reason: v.optional(v.string()),
+});
+const questionAnswerSchema = v.object({
+  request_id: text,
+  response_type: v.literal("user_input"),
+  state: v.picklist(["answered", "cancelled"]),
+  choice_id: v.nullish(v.string(), null),
+  text: v.nullish(v.string(), null),
 });
 
 type SessionCall = Call<HostedAccount>;
@@ -146,8 +153,15 @@ export const sessionRoutes: AccountRoutes<HostedAccount> = {
   },
 
   "POST /v1/agent-sessions/:id/permission/answer": async (call) => {
-    const { request_id, ...answer } = await call.body(answerSchema);
-    return { ok: agentOf(call).answer(request_id, answer) };
+    const answer = await call.body(v.union([questionAnswerSchema, permissionAnswerSchema]));
+    const agent = agentOf(call);
+    if ("decision" in answer) {
+      const { request_id, ...decision } = answer;
+      return { ok: agent.answer(request_id, decision) };
+    }
+    const { request_id, state, choice_id: choiceId, text } = answer;
+    const ok = agent.answer(request_id, { state, choiceId, text });
+    return ok ? { ok } : { ok, error: "stale" };
   },
 
   "POST /v1/agent-sessions/:id/permission-mode": async (call) => {
