@@ -3,7 +3,7 @@ import type {
   AccountAuthority,
   UnlockedAccountMaterial,
 } from "@zanvo/zoda/accountAgent/workerProtocol";
-import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 
 export type RuntimeAgent = Pick<
   WebAccountSessionAgent,
@@ -28,7 +28,7 @@ export type AuthorizedFetch = (input: RequestInfo | URL, init?: RequestInit) => 
 
 /** Everything that lives for one opening of an account. */
 export interface AuthV3Runtime {
-  readonly host: ZanvoZodaHost;
+  readonly host: StandaloneZanvoZodaHost;
   readonly serverUrl: string;
   readonly accountId: string;
   readonly authorizedFetch: AuthorizedFetch;

@@ -1,6 +1,6 @@
 import type { AuthorizedFetch } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
-import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { LlmProviderBranding } from "@zanvo/zoda/providers/catalog/branding/providerBranding";
 import { ROW_INDICATOR_MARKS } from "@zanvo/zoda/sessionMarks/rowIndicatorMarks";
 import { RowIndicatorContext } from "@zanvo/zoda/ui/controls/lists/rowIndicators";
@@ -10,7 +10,7 @@ import { AppLayout } from "./appLayout";
 import { ConnectionNotice } from "./connectionNotice";
 
 export interface SignedInAppProps {
-  readonly host: ZanvoZodaHost;
+  readonly host: StandaloneZanvoZodaHost;
   readonly authorizedFetch: AuthorizedFetch;
 }
 

@@ -2,13 +2,13 @@ import {
   registerDefaultZanvoZodaHostProvider,
   unregisterDefaultZanvoZodaHostProvider,
 } from "@zanvo/zoda/host/defaultHost";
-import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { createContext, type ReactNode, useContext, useLayoutEffect, useState } from "react";
 
-const HostContext = createContext<ZanvoZodaHost | null>(null);
+const HostContext = createContext<StandaloneZanvoZodaHost | null>(null);
 
 export interface ZanvoZodaHostProviderProps {
-  readonly host: ZanvoZodaHost;
+  readonly host: StandaloneZanvoZodaHost;
   readonly children?: ReactNode;
 }
 
@@ -34,7 +34,7 @@ export function ZanvoZodaHostProvider({ host, children }: ZanvoZodaHostProviderP
   return <HostContext.Provider value={host}>{children}</HostContext.Provider>;
 }
 
-export function useZanvoZodaHost(): ZanvoZodaHost {
+export function useZanvoZodaHost(): StandaloneZanvoZodaHost {
   const host = useOptionalZanvoZodaHost();
   if (!host)
     throw new Error("ZanvoZodaHostProvider is required before using host-backed zanvo-code APIs.");
@@ -42,6 +42,6 @@ export function useZanvoZodaHost(): ZanvoZodaHost {
 }
 
 /** The nearest provider's host. It ignores a default host that was set explicitly. */
-export function useOptionalZanvoZodaHost(): ZanvoZodaHost | null {
+export function useOptionalZanvoZodaHost(): StandaloneZanvoZodaHost | null {
   return useContext(HostContext);
 }

@@ -27,7 +27,7 @@ export function ActivityPane(): ReactElement {
 
   /** This client has no screen for a work item, so it opens the session that works on it. */
   function openWorkItem(workItemId: string): void {
-    const session = sessionOfWorkItem(store?.getSnapshot().sessions.values() ?? [], workItemId);
+    const session = sessionOfWorkItem(store.getSnapshot().sessions.values(), workItemId);
     if (session) openSession(session.id);
   }
 

@@ -1,6 +1,6 @@
 /** Completes "@" with the files of the session's workspace. */
 import type { SuggestionSource } from "@zanvo/zoda/agentChat/composer/composerIndex";
-import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import type { FileSearchResult } from "@zanvo/zoda/records/machineFiles";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
@@ -12,10 +12,13 @@ import { StyleSheet, View } from "react-native";
 export const FILE_MENTION_PREFIXES = ["@"];
 const MAX_SUGGESTIONS = 20;
 
-export function fileSuggestionSource(host: ZanvoZodaHost, sessionId: string): SuggestionSource {
+export function fileSuggestionSource(
+  { sessions }: StandaloneZanvoZodaHost,
+  sessionId: string,
+): SuggestionSource {
   return async (word) => {
     const options = { limit: MAX_SUGGESTIONS };
-    const files = (await host.sessions?.searchFiles?.(sessionId, word.slice(1), options)) ?? [];
+    const files = await sessions.searchFiles(sessionId, word.slice(1), options);
     return files.map((file) => ({
       key: file.fullPath,
       text: `@${file.fullPath}`,

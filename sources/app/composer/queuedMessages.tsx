@@ -1,8 +1,8 @@
 /** The messages that wait for the running turn to end. */
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { cutText } from "@zanvo/zoda/lib/text";
 import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
-import { sync } from "@zanvo/zoda/sync/ops/syncFacade";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
@@ -20,22 +20,23 @@ interface QueueProps {
 }
 
 export function QueuedMessages({ sessionId, attempt }: QueueProps): ReactElement | null {
+  const { sessions } = useZanvoZodaHost();
   const [queue, setQueue] = useState<readonly QueuedMessage[]>([]);
   const [hasFailed, setFailed] = useState(false);
   const load = useCallback(() => {
     setFailed(false);
-    sync.listQueuedMessages(sessionId).catch((failure) => {
+    sessions.listQueuedMessages(sessionId).catch((failure) => {
       log.warn("Failed to load the queued messages.", failure);
       setFailed(true);
     });
-  }, [sessionId]);
+  }, [sessions, sessionId]);
   useEffect(() => {
     load();
-    return sync.subscribeQueuedMessages(sessionId, (messages) => {
+    return sessions.subscribeQueuedMessages(sessionId, (messages) => {
       setQueue(messages);
       setFailed(false);
     });
-  }, [sessionId, load]);
+  }, [sessions, sessionId, load]);
 
   if (hasFailed && queue.length === 0) {
     return (
@@ -59,6 +60,7 @@ export function QueuedMessages({ sessionId, attempt }: QueueProps): ReactElement
 }
 
 function QueueRow({ sessionId, attempt, message }: QueueProps & { message: QueuedMessage }) {
+  const { sessions } = useZanvoZodaHost();
   const palette = useZodaTheme();
   const [busy, setBusy] = useState(false);
   const { id, version, displayText: text = message.text } = message;
@@ -82,7 +84,7 @@ function QueueRow({ sessionId, attempt, message }: QueueProps & { message: Queue
         variant="ghost"
         size="sm"
         disabled={busy}
-        onPress={run("sent", () => sync.sendQueuedMessageNow(sessionId, id))}
+        onPress={run("sent", () => sessions.sendQueuedMessageNow(sessionId, id))}
       />
       <IconButton
         icon="x"
@@ -90,7 +92,7 @@ function QueueRow({ sessionId, attempt, message }: QueueProps & { message: Queue
         variant="ghost"
         size="sm"
         disabled={busy}
-        onPress={run("removed", () => sync.deleteQueuedMessage(sessionId, id, version))}
+        onPress={run("removed", () => sessions.deleteQueuedMessage(sessionId, id, version))}
       />
     </View>
   );

@@ -11,8 +11,6 @@ import { useSession, useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
 import { definedFields } from "@zanvo/zoda/lib/records";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import type { Session } from "@zanvo/zoda/records/session";
-import { sessionAbort } from "@zanvo/zoda/sync/ops/sessionOps";
-import { sync } from "@zanvo/zoda/sync/ops/syncFacade";
 import { ControlSpinner, ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
@@ -80,15 +78,15 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
     return attempt("Your message", mode === "queue" ? "queued" : "sent", () =>
       draft.submit((text, localId) =>
         mode === "queue"
-          ? sync.queueMessage(id, text, { localId, meta })
-          : sync.sendMessage(id, text, { localId, meta }),
+          ? host.sessions.queueMessage(id, text, { localId, meta })
+          : host.sessions.sendMessage(id, text, { localId, meta }),
       ),
     );
   }
 
   function stop(): Promise<void> {
     keepKeyboardFocus();
-    return attempt("The agent", "stopped", () => sessionAbort(id));
+    return attempt("The agent", "stopped", () => host.sessions.abortSession(id));
   }
 
   return (

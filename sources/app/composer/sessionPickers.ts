@@ -1,12 +1,12 @@
 /** A session's model, reasoning effort and permission mode, as the composer's pickers need them. */
 import type { ComposerPickerProps } from "@zanvo/zoda/agentChat/composer/composerIndex";
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { asRecord, definedFields, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { capitalized } from "@zanvo/zoda/lib/text";
 import type { Session } from "@zanvo/zoda/records/session";
 import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
 import { sessionMachineId } from "@zanvo/zoda/sessions/sessionRecord";
-import { sessionPatchMetadata, sessionSetPermissionMode } from "@zanvo/zoda/sync/ops/sessionOps";
 import { listZodaSessionModelOptions } from "@zanvo/zoda/zodaSessions/models/modelCatalogRead";
 import { prettifyModelLabel } from "@zanvo/zoda/zodaSessions/models/modelLabels";
 import {
@@ -31,6 +31,7 @@ import type { Attempt } from "./useFailureNotice";
 const log = createLog("composer");
 
 export function useSessionPickers(session: Session, attempt: Attempt): ComposerPickerProps {
+  const { sessions } = useZanvoZodaHost();
   const { id, metadata } = session;
   const config = asRecord(metadata?.zodaConfig);
   const family = textOf(asRecord(metadata), "flavor") ?? OWN_AGENT_FAMILY;
@@ -49,7 +50,7 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
   const modes = getAvailablePermissionModes(family, metadata, permissionModeName);
   const efforts = effortsOf(family, model);
   const configure = (subject: string, zodaConfig: UnknownRecord) =>
-    attempt(subject, "changed", () => sessionPatchMetadata(id, { zodaConfig }));
+    attempt(subject, "changed", () => sessions.patchSessionMetadata(id, { zodaConfig }));
 
   return {
     // The picker groups by provider, so the pill can do without it.
@@ -76,7 +77,7 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
     ]),
     availableModes: modes,
     onPermissionModeChange: ({ key }) =>
-      attempt("The permission mode", "changed", () => sessionSetPermissionMode(id, key)),
+      attempt("The permission mode", "changed", () => sessions.setPermissionMode(id, key)),
   };
 }
 

@@ -65,7 +65,7 @@ export function SessionList({
 }
 
 function ListHead(): ReactElement {
-  const host = useZanvoZodaHost();
+  const { sessions } = useZanvoZodaHost();
   const machines = useAllMachines({ includeOffline: true });
   const workspaces = useAllWorkspaces();
   const { status } = useResourceLoadState("sessions");
@@ -94,7 +94,7 @@ function ListHead(): ReactElement {
               <Button
                 label="Try again"
                 size="sm"
-                onPress={() => quietly(() => host.sessions?.refreshSessions?.())}
+                onPress={() => quietly(sessions.refreshSessions)}
               />
             }
           />

@@ -72,8 +72,8 @@ function useReportedVisible(sessionId: string | null): void {
   const viewId = useId();
   useEffect(() => {
     if (sessionId === null) return;
-    sessions?.onSessionVisible?.(sessionId, viewId);
-    return () => sessions?.onSessionHidden?.(sessionId, viewId);
+    sessions.onSessionVisible(sessionId, viewId);
+    return () => sessions.onSessionHidden(sessionId, viewId);
   }, [sessions, sessionId, viewId]);
 }
 
@@ -98,7 +98,7 @@ function ListFailure(): ReactElement {
         title="This session could not be loaded"
         detail="Check your connection, then try again."
         actionLabel="Try again"
-        onAction={() => quietly(() => sessions?.refreshSessions?.())}
+        onAction={() => quietly(sessions.refreshSessions)}
       />
     </View>
   );

@@ -17,7 +17,7 @@ export function useSessionRefreshOnPhone(openSessionId: string | null): void {
   const isAtList = openSessionId === null;
   useEffect(() => {
     if (!sessions) return;
-    const refreshList = (): void => quietly(() => sessions.refreshSessions?.());
+    const refreshList = (): void => quietly(sessions.refreshSessions);
     if (isAtList) refreshList();
     return onAppActiveChange((isActive) => {
       if (isActive) refreshList();
@@ -29,15 +29,14 @@ export function useSessionRefreshOnPhone(openSessionId: string | null): void {
     return session && isUntitled(session) ? session.lastMessageAt : null;
   });
   useEffect(() => {
-    if (openSessionId && untitledMessageAt)
-      quietly(() => sessions?.refreshSession?.(openSessionId));
+    if (openSessionId && untitledMessageAt) quietly(() => sessions?.refreshSession(openSessionId));
   }, [sessions, openSessionId, untitledMessageAt]);
 
   useEffect(() => {
     if (!sessions) return;
     const timer = setInterval(() => {
-      for (const { id, thinking } of host.store?.getSnapshot().sessions.values() ?? []) {
-        if (thinking) quietly(() => sessions.refreshSession?.(id));
+      for (const { id, thinking } of host.store.getSnapshot().sessions.values()) {
+        if (thinking) quietly(() => sessions.refreshSession(id));
       }
     }, HEARTBEAT_REFRESH_MS);
     return () => clearInterval(timer);

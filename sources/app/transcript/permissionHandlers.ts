@@ -1,19 +1,17 @@
 /** Connects the permission footer to the host's session operations. */
 import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
-import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { pendingPermissionGates } from "@zanvo/zoda/projection/turns/permissionGates";
 import type { SessionMessagesEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE } from "@zanvo/zoda/store/planReviews";
 
-export function createPermissionHandlers(
-  { sessions = {} }: ZanvoZodaHost,
-  store: ZanvoZodaStore,
-): AgentPermissionActionHandlers {
-  // Each of these must reject when the host cannot send, or the footer would report a success.
+export function createPermissionHandlers({
+  sessions,
+  store,
+}: StandaloneZanvoZodaHost): AgentPermissionActionHandlers {
   return {
     async approvePermission({ sessionId, requestId, mode, allowedTools, decision }) {
-      await (sessions.allowPermission?.(sessionId, requestId, mode, allowedTools, decision) ??
-        unsupported());
+      await sessions.allowPermission(sessionId, requestId, mode, allowedTools, decision);
       // The host cancels an expired plan review without throwing. The footer would take that for an
       // approval and go on to allow all edits.
       const transcript = store.getSnapshot().sessionMessages.get(sessionId);
@@ -21,15 +19,14 @@ export function createPermissionHandlers(
         throw new Error(EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE);
     },
     denyPermission: async ({ sessionId, requestId, mode, allowedTools, decision, reason }) =>
-      sessions.denyPermission?.(sessionId, requestId, mode, allowedTools, decision, reason) ??
-      unsupported(),
+      sessions.denyPermission(sessionId, requestId, mode, allowedTools, decision, reason),
     updateSessionPermissionMode: async ({ sessionId, mode }) =>
-      sessions.setPermissionMode?.(sessionId, mode) ?? unsupported(),
+      sessions.setPermissionMode(sessionId, mode),
 
     async readPermissionStatus({ sessionId, requestId }) {
       // This reloads the transcript of a busy session in the background.
-      sessions.onSessionVisible?.(sessionId);
-      await (sessions.refreshSession?.(sessionId) ?? unsupported());
+      sessions.onSessionVisible(sessionId);
+      await sessions.refreshSession(sessionId);
       const transcript = await settledTranscript(store, sessionId);
       if (transcript?.loadState.status !== "ready")
         throw new Error("The transcript could not be read.");
@@ -39,10 +36,6 @@ export function createPermissionHandlers(
       return isPending ? "pending" : "not-pending";
     },
   };
-}
-
-function unsupported(): never {
-  throw new Error("This host cannot answer permission requests.");
 }
 
 function settledTranscript(

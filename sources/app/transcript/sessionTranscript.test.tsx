@@ -68,7 +68,9 @@ test("a call's start, gate and end show as one row, and an approval reaches the 
   );
   screen.getByText("removed");
   screen.getByText("Allowed for this session");
-  expect(screen.getAllByRole("button").map((button) => button.textContent)).toEqual([
+  const buttons = screen.getAllByRole("button");
+  expect(buttons.map((button) => button.ariaLabel ?? button.textContent)).toEqual([
+    "Fork from here",
     "Run rm -r build",
   ]);
 });
@@ -333,10 +335,7 @@ test("a failed answer can be given again once the reloaded transcript still hold
 test("a status check reports neither an answered request nor an unread transcript as pending", async () => {
   const { host, store, show } = open({ refreshSession: async () => {} });
   const check = () =>
-    createPermissionHandlers(host, host.store).readPermissionStatus?.({
-      sessionId: "s1",
-      requestId: GATE,
-    });
+    createPermissionHandlers(host).readPermissionStatus?.({ sessionId: "s1", requestId: GATE });
   const finishLoad = (status: "ready" | "error") =>
     act(() => store.setSessionMessagesLoadState("s1", { status, error: null }));
   show(...ASKED);

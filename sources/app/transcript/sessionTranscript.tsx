@@ -26,13 +26,8 @@ export const SessionTranscript = memo(function SessionTranscript(props: SessionT
 
 function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): ReactElement {
   const host = useZanvoZodaHost();
-  const { runtime, permissions } = useMemo(() => {
-    if (!host.store) throw new Error("The transcript needs a host with a store.");
-    return {
-      runtime: createChatRuntime(host.store),
-      permissions: createPermissionHandlers(host, host.store),
-    };
-  }, [host]);
+  const runtime = useMemo(() => createChatRuntime(host.store), [host]);
+  const permissions = useMemo(() => createPermissionHandlers(host), [host]);
   const fork = useFork(host, sessionId, onForked);
   const { hasContent, isLoaded, status, error } = useZanvoZodaStorage(
     ({ sessionMessages, streamingText }) => {
@@ -45,7 +40,7 @@ function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): React
     },
   );
   const problem = loadProblem(status);
-  const retry = () => host.sessions?.onSessionVisible?.(sessionId);
+  const retry = () => host.sessions.onSessionVisible(sessionId);
 
   if (!hasContent) {
     return (

@@ -1,4 +1,4 @@
-import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
@@ -12,15 +12,14 @@ export interface ForkControl {
 }
 
 export interface Forking {
-  /** Absent when the host cannot fork. */
-  readonly control?: ForkControl;
+  readonly control: ForkControl;
   readonly failure: string | null;
   dismissFailure(): void;
 }
 
 /** Forks one session, one fork at a time. Mount it anew for another session. */
 export function useFork(
-  { sessions }: ZanvoZodaHost,
+  { sessions }: StandaloneZanvoZodaHost,
   sessionId: string,
   onForked: (sessionId: string) => void,
 ): Forking {
@@ -34,7 +33,7 @@ export function useFork(
 
   const start = useCallback(
     async (messageSeq: number) => {
-      if (isRunning.current || !sessions?.forkConversation) return;
+      if (isRunning.current) return;
       isRunning.current = true;
       setPendingSeq(messageSeq);
       setFailure(null);
@@ -55,10 +54,6 @@ export function useFork(
     [sessions, sessionId, operationIds, latestOnForked, isMounted],
   );
 
-  const canFork = sessions?.forkConversation !== undefined;
-  const control = useMemo(
-    () => (canFork ? { pendingSeq, start } : undefined),
-    [canFork, pendingSeq, start],
-  );
+  const control = useMemo(() => ({ pendingSeq, start }), [pendingSeq, start]);
   return { control, failure, dismissFailure: () => setFailure(null) };
 }

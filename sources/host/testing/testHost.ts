@@ -1,9 +1,9 @@
-import type { ZanvoZodaStore, ZanvoZodaStoreState } from "@zanvo/zoda/records/storeSnapshot";
+import type { ZanvoZodaStoreState } from "@zanvo/zoda/records/storeSnapshot";
 import { createStandaloneZanvoZodaStore } from "@zanvo/zoda/store/zodaStore";
 import { setDefaultZanvoZodaHost } from "../defaultHost";
-import type { ZanvoZodaHost } from "../hostTypes";
+import type { StandaloneZanvoZodaHost, ZanvoZodaHost } from "../hostTypes";
 
-/** Any other member, such as `sessions: { sendMessage }`, goes onto the host unchanged. */
+/** Any other member, such as `machines: { listMachines }`, goes onto the host unchanged. */
 export interface TestHostOptions extends Partial<Omit<ZanvoZodaHost, "store">> {
   readonly accountId?: string;
   readonly serverUrl?: string;
@@ -15,7 +15,8 @@ export interface TestHostOptions extends Partial<Omit<ZanvoZodaHost, "store">> {
   readonly answer?: (path: string, init: RequestInit) => Response | Promise<Response>;
 }
 
-export type TestHost = ZanvoZodaHost & { readonly store: ZanvoZodaStore };
+/** Lacks most operations that its test does not give it: calling one of those throws. */
+export type TestHost = StandaloneZanvoZodaHost;
 
 /** Builds a signed-in code host with a real store and makes it the default host. */
 export function setTestHost({
@@ -26,9 +27,10 @@ export function setTestHost({
   state,
   answer = () => Response.json({}),
   ui,
+  sessions,
   ...members
 }: TestHostOptions = {}): TestHost {
-  const host: TestHost = {
+  const host: ZanvoZodaHost = {
     api: {
       getServerUrl: () => serverUrl,
       fetch: async (path, init = {}) => answer(path, init),
@@ -36,9 +38,16 @@ export function setTestHost({
     },
     auth: { getAccessToken: async () => token },
     ui: { accountSession: { accountId, serverUrl }, ...ui },
+    // Screens call these merely by being shown.
+    sessions: {
+      onSessionVisible: () => undefined,
+      onSessionHidden: () => undefined,
+      listQueuedMessages: async () => [],
+      ...sessions,
+    },
     store: createStandaloneZanvoZodaStore({ accountEpoch, ...state }),
     ...members,
   };
   setDefaultZanvoZodaHost(host);
-  return host;
+  return host as TestHost;
 }

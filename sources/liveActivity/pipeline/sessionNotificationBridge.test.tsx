@@ -1,7 +1,7 @@
 import { act, render, waitFor } from "@testing-library/react";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { getNotificationCenterSnapshot } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
 import { saveNotificationPolicy } from "@zanvo/zoda/notifications/delivery/notificationPolicy";
@@ -26,7 +26,7 @@ vi.mock(
   () => import("@zanvo/zoda/notifications/testing/appState"),
 );
 
-function mountBridge(host: ZanvoZodaHost) {
+function mountBridge(host: StandaloneZanvoZodaHost) {
   const phone = installLiveModules();
   resetZanvoLiveForTests();
   // Each reading of this clock is past the publisher's interval.
@@ -37,7 +37,7 @@ function mountBridge(host: ZanvoZodaHost) {
       return clock;
     },
   });
-  const bridgeOf = (owner: ZanvoZodaHost) => (
+  const bridgeOf = (owner: StandaloneZanvoZodaHost) => (
     <StrictMode>
       <ZanvoZodaHostProvider host={owner}>
         <ZodaSessionNotificationBridge />
@@ -45,7 +45,7 @@ function mountBridge(host: ZanvoZodaHost) {
     </StrictMode>
   );
   const { unmount, rerender } = render(bridgeOf(host));
-  return { phone, unmount, provide: (next: ZanvoZodaHost) => rerender(bridgeOf(next)) };
+  return { phone, unmount, provide: (next: StandaloneZanvoZodaHost) => rerender(bridgeOf(next)) };
 }
 
 test("the summary follows app state, policy and transcript, and is erased on unmount", async () => {
