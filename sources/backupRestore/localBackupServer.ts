@@ -1,16 +1,12 @@
 /** Which servers may restore a backup, and the authorization proof that this client holds for them. */
 
 import { openSecureStore } from "@zanvo/zoda/platform/secureStore";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 
 export const BACKUP_PROOF_HEADER = "X-Zanvo-Backup-Proof";
 
 const LOCAL_HOSTS = ["127.0.0.1", "localhost", "[::1]"];
 const PROOF = /^[\w-]{43}$/;
-
-export interface BackupProofScope {
-  readonly serverUrl: string;
-  readonly accountId: string;
-}
 
 const proofs = new Map<string, string>();
 
@@ -22,7 +18,7 @@ export function isLocalBackupServer(serverUrl: string): boolean {
 }
 
 export async function backupProofHeaders(
-  scope: BackupProofScope,
+  scope: RequestIdentity,
 ): Promise<Record<string, string> | undefined> {
   if (!isLocalBackupServer(scope.serverUrl)) return undefined;
   const key = scopeKey(scope);
@@ -34,7 +30,7 @@ export async function backupProofHeaders(
   return proof ? { [BACKUP_PROOF_HEADER]: proof } : undefined;
 }
 
-export async function setBackupClientProof(scope: BackupProofScope, proof: string): Promise<void> {
+export async function setBackupClientProof(scope: RequestIdentity, proof: string): Promise<void> {
   if (!isLocalBackupServer(scope.serverUrl) || !PROOF.test(proof)) {
     throw new Error("The local backup authorization is invalid.");
   }
@@ -46,6 +42,6 @@ export async function setBackupClientProof(scope: BackupProofScope, proof: strin
     .catch(() => undefined);
 }
 
-function scopeKey({ serverUrl, accountId }: BackupProofScope): string {
+function scopeKey({ serverUrl, accountId }: RequestIdentity): string {
   return `zanvo-backup-client:${JSON.stringify([new URL(serverUrl).origin, accountId])}`;
 }

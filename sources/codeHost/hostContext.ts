@@ -1,7 +1,6 @@
 /** What the groups of one host share. */
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { type ReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
-import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import type { ZanvoZodaHostOptions } from "./hostOptions";
@@ -34,10 +33,6 @@ export function prepareAsOwner<Result>(
   return step().finally(() => {
     if (!isCurrentOwner(context, owner)) throw nothingSentError();
   });
-}
-
-export function identityOf({ accountId, serverUrl }: ReadOwnerScope): RequestIdentity | null {
-  return accountId && serverUrl ? { accountId, serverUrl } : null;
 }
 
 export function applySessionUpdates(

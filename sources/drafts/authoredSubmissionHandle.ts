@@ -6,6 +6,7 @@ import type {
 } from "@zanvo/zoda/host/accountServices";
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { isBoundedText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { sameAccount } from "@zanvo/zoda/records/ownerScope";
 
 const MAX_ID_LENGTH = 128;
 const MAX_SERVER_URL_LENGTH = 1024;
@@ -72,8 +73,7 @@ export function validateSubmissionHandle(
 
 function matchesScope(handle: AuthoredSubmissionHandle, scope: AuthoredSubmissionScope): boolean {
   return (
-    handle.identity.accountId === scope.accountId &&
-    handle.identity.serverUrl === scope.serverUrl &&
+    sameAccount(handle.identity, scope) &&
     handle.projectId === scope.projectId &&
     handle.surface === scope.surface
   );

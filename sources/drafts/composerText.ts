@@ -1,5 +1,6 @@
 /** The window's composer text store, its hooks, and the checkpoint that runs before an update. */
 import { createListeners } from "@zanvo/zoda/lib/store";
+import { sameAccount } from "@zanvo/zoda/records/ownerScope";
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useReducer, useState } from "react";
 import type { DraftScope } from "./draftStorage";
 import { QA_LOCAL_BUILD_ENABLED } from "./qaLocalBuild";
@@ -139,7 +140,6 @@ class TextBinding implements DraftTextSource {
   /** Text typed before the scope was known is kept, but never moved into another account. */
   private mayCarryInto({ raw, revision, scope }: DraftVisit): boolean {
     const from = this.lastScope ?? scope;
-    const sameOwner = from.serverUrl === scope.serverUrl && from.accountId === scope.accountId;
-    return sameOwner && raw === null && revision === 0 && this.lastKnown !== "";
+    return sameAccount(from, scope) && raw === null && revision === 0 && this.lastKnown !== "";
   }
 }

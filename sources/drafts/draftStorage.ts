@@ -1,4 +1,6 @@
 /** What the draft stores share: their storage interface, key rules and save failure. */
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+
 export type DraftStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
 export const DRAFT_SAVE_FAILURE =
@@ -8,9 +10,7 @@ export const SHARED_DRAFT_KEY_PREFIX = "zanvo.qa.sharedDraft.v1:";
 export const UNCONFIRMED_SEND_KEY_PREFIX = "zanvo.unconfirmedSend.v1:";
 
 /** Names the unsent text of one composer. */
-export interface DraftScope {
-  readonly serverUrl: string;
-  readonly accountId: string;
+export interface DraftScope extends RequestIdentity {
   readonly target: string;
 }
 

@@ -1,4 +1,5 @@
 /** The services that the account runtime attaches to the host for one account. */
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 
 /** Knows which of the account's machines is this computer. */
 export interface StatusMachineBinding {
@@ -32,16 +33,14 @@ export interface WorkflowSessionService<Session = WorkflowSession> {
 
 export type AuthoredSubmissionSurface = "composer" | "task-editor";
 
-export interface AuthoredSubmissionScope {
-  readonly accountId: string;
-  readonly serverUrl: string;
+export interface AuthoredSubmissionScope extends RequestIdentity {
   readonly projectId: string;
   readonly surface: AuthoredSubmissionSurface;
 }
 
 export interface AuthoredSubmissionHandle {
   readonly schemaVersion: 1 | 2;
-  readonly identity: { readonly accountId: string; readonly serverUrl: string };
+  readonly identity: RequestIdentity;
   readonly projectId: string;
   readonly surface: AuthoredSubmissionSurface;
   readonly workItemId: string;

@@ -17,9 +17,7 @@ import type { ProviderAuthorizationHost } from "./providerAuthorization";
 import type { ZanvoZodaTargetRuntime } from "./targetRuntime";
 
 /** Present on the host's `ui` group while an account is signed in. */
-export interface ZanvoZodaAccountSession {
-  readonly accountId: string;
-  readonly serverUrl: string;
+export interface ZanvoZodaAccountSession extends RequestIdentity {
   readonly accountName?: string;
   /** Which of the account's machines this computer is. Only the desktop shell knows. */
   readonly statusMachine?: StatusMachineBinding;

@@ -1,6 +1,6 @@
 /** Authorized requests to the default host's code server. */
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
-import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import { type RequestIdentity, sameAccount } from "@zanvo/zoda/records/ownerScope";
 import { activeAccountId, getDefaultZanvoZodaHost } from "./defaultHost";
 
 export { discardResponseBody } from "./discardResponseBody";
@@ -64,7 +64,7 @@ export async function captureRequestIdentity(): Promise<RequestIdentity> {
 /** Rejects if the active account or server has changed since the identity was captured. */
 export async function assertRequestIdentity(identity: RequestIdentity): Promise<void> {
   const serverUrl = await comparableServerUrl();
-  if (activeAccountId() !== identity.accountId || serverUrl !== identity.serverUrl) {
+  if (!sameAccount({ accountId: activeAccountId(), serverUrl }, identity)) {
     throw new Error(
       "The active Zoda account or server changed during the Project Intelligence request.",
     );

@@ -1,7 +1,12 @@
 import { createRoutedHost } from "@zanvo/zoda/codeHost/testing/routedHost";
 import { afterEach, expect, test } from "vitest";
 import { clearDefaultZanvoZodaHost } from "./defaultHost";
-import { currentReadOwnerScope, readOwnerScopeKey, sameReadOwnerScope } from "./readOwnerScope";
+import {
+  captureOwner,
+  currentReadOwnerScope,
+  readOwnerScopeKey,
+  sameReadOwnerScope,
+} from "./readOwnerScope";
 import {
   defaultCwdForTargetMode,
   labelForTargetMode,
@@ -14,22 +19,26 @@ import { setTestHost, type TestHost } from "./testing/testHost";
 
 afterEach(() => clearDefaultZanvoZodaHost());
 
-test.each<[string, boolean, (host: TestHost) => unknown]>([
-  ["a store change", true, (host) => host.store.getSnapshot().setDataReady(false)],
-  ["a copy of its ui", true, (host) => Object.assign(host, { ui: { ...host.ui } })],
-  ["clearing its data", false, (host) => host.store.getSnapshot().clearAccountData()],
-  ["signing out", false, (host) => Object.assign(host, { ui: {} })],
-  ["a copy of its api", false, (host) => Object.assign(host, { api: { ...host.api } })],
+test.each<[string, "current" | "same account" | "gone", (host: TestHost) => unknown]>([
+  ["a store change", "current", (host) => host.store.getSnapshot().setDataReady(false)],
+  ["a copy of its ui", "current", (host) => Object.assign(host, { ui: { ...host.ui } })],
+  ["clearing its data", "same account", (host) => host.store.getSnapshot().clearAccountData()],
+  ["a copy of its api", "same account", (host) => Object.assign(host, { api: { ...host.api } })],
   [
     "a new local state scope",
-    false,
+    "same account",
     (host) => Object.assign(host, { ui: { ...host.ui, localStateScopeId: "x" } }),
   ],
-])("a host has the same owner scope after %s: %s", (_name, same, change) => {
+  ["signing out", "gone", (host) => Object.assign(host, { ui: {} })],
+  ["another default host", "gone", () => setTestHost()],
+])("after %s, a captured owner is: %s", (_name, expected, change) => {
   const host = setTestHost();
-  const before = currentReadOwnerScope(host);
+  const owner = captureOwner();
   change(host);
-  expect(sameReadOwnerScope(before, currentReadOwnerScope(host))).toBe(same);
+  expect([owner.isCurrent(), owner.isSameAccount()]).toEqual([
+    expected === "current",
+    expected !== "gone",
+  ]);
 });
 
 test.each([

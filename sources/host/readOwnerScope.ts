@@ -1,5 +1,5 @@
 /** Captures and compares the owner of account-bound work. */
-import type { ReadOwnerScope } from "@zanvo/zoda/records/ownerScope";
+import { type ReadOwnerScope, sameAccount, sameAccountEpoch } from "@zanvo/zoda/records/ownerScope";
 import { activeAccountId, getOptionalDefaultZanvoZodaHost } from "./defaultHost";
 import type { ZanvoZodaHost } from "./hostTypes";
 
@@ -23,16 +23,18 @@ export interface CapturedOwner {
   readonly scope: ReadOwnerScope;
   /** False once the default host, its account or the account's data was replaced. */
   isCurrent(): boolean;
+  /** Like `isCurrent`, but still true after the account's data was cleared to load it again. */
+  isSameAccount(): boolean;
 }
 
 export function captureOwner(host = getOptionalDefaultZanvoZodaHost()): CapturedOwner {
   const scope = currentReadOwnerScope(host);
+  const isDefault = () => getOptionalDefaultZanvoZodaHost() === host;
   return {
     host,
     scope,
-    isCurrent: () =>
-      getOptionalDefaultZanvoZodaHost() === host &&
-      sameReadOwnerScope(scope, currentReadOwnerScope(host)),
+    isCurrent: () => isDefault() && sameReadOwnerScope(scope, currentReadOwnerScope(host)),
+    isSameAccount: () => isDefault() && sameAccount(scope, currentReadOwnerScope(host)),
   };
 }
 
@@ -53,9 +55,8 @@ export function sameReadOwnerScope(
 ): boolean {
   if (!left || !right) return !left && !right;
   return (
-    left.accountId === right.accountId &&
-    left.serverUrl === right.serverUrl &&
-    left.runtimeEpoch === right.runtimeEpoch &&
+    sameAccount(left, right) &&
+    sameAccountEpoch(left, right) &&
     left.hostScopeId === right.hostScopeId
   );
 }

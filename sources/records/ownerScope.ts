@@ -16,3 +16,22 @@ export interface RequestIdentity {
   readonly accountId: string;
   readonly serverUrl: string;
 }
+
+/** An account until its data is cleared. */
+export type AccountEpoch = Pick<ReadOwnerScope, "accountId" | "runtimeEpoch">;
+
+type Account = Pick<ReadOwnerScope, "accountId" | "serverUrl">;
+
+/** Compares the server URLs as they are written. */
+export function sameAccount(left: Account, right: Account): boolean {
+  return left.accountId === right.accountId && left.serverUrl === right.serverUrl;
+}
+
+export function sameAccountEpoch(left: AccountEpoch, right: AccountEpoch): boolean {
+  return left.accountId === right.accountId && left.runtimeEpoch === right.runtimeEpoch;
+}
+
+/** Null unless an account is signed in. */
+export function identityOf({ accountId, serverUrl }: Account): RequestIdentity | null {
+  return accountId && serverUrl ? { accountId, serverUrl } : null;
+}

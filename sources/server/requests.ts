@@ -6,13 +6,13 @@ import {
   getOptionalDefaultZanvoZodaHost,
 } from "@zanvo/zoda/host/defaultHost";
 import { discardResponseBody, zanvoZodaFetch } from "@zanvo/zoda/host/http";
+import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { delay } from "@zanvo/zoda/lib/abort";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { STATUSES_WITHOUT_BODY } from "@zanvo/zoda/lib/responseBody";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { coalesceInFlight, invalidateInFlight } from "@zanvo/zoda/sync/inFlightCoalescing";
 import {
-  currentReadScope,
   invalidateSettledReads,
   isExplicitRefresh,
   raceAbort,
@@ -219,15 +219,14 @@ async function fetchSharedRead(path: string, headers: Headers): Promise<Response
 
 /** Retries a GET once after a 503, waiting for the time given in Retry-After. */
 async function fetchRetryingBusyRead(path: string, init: RequestInit): Promise<Response> {
-  const host = getOptionalDefaultZanvoZodaHost();
-  const scope = currentReadScope();
+  const owner = captureOwner();
   const response = await zanvoZodaFetch(path, init);
   const retryAfter = response.headers.get("retry-after");
   if (response.status !== 503 || retryAfter === null || !isPlainGet(init)) return response;
 
   await discardResponseBody(response);
   await delay(busyRetryDelayMs(retryAfter), init.signal);
-  if (getOptionalDefaultZanvoZodaHost() !== host || currentReadScope() !== scope) {
+  if (!owner.isSameAccount()) {
     // The account changed while we waited: return the original 503, whose body was already
     // discarded, instead of retrying as the new account.
     const { status, statusText, headers } = response;

@@ -1,6 +1,6 @@
 /** Requests for Shift, bound to the account that was signed in when they started. */
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import { type RequestIdentity, sameAccount } from "@zanvo/zoda/records/ownerScope";
 import { requestJsonForIdentity } from "./requests";
 
 /** The account that a Shift request must still belong to when its response arrives. */
@@ -49,11 +49,7 @@ export async function shiftRequest(
 
 function assertShiftIdentity(identity: ShiftRequestIdentity): void {
   const current = captureShiftIdentity();
-  if (
-    current.accountId !== identity.accountId ||
-    current.serverUrl !== identity.serverUrl ||
-    current.epoch !== identity.epoch
-  ) {
+  if (!sameAccount(current, identity) || current.epoch !== identity.epoch) {
     throw new Error("The active Shift account changed.");
   }
 }

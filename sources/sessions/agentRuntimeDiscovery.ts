@@ -5,6 +5,7 @@ import {
 } from "@zanvo/zoda/host/defaultHost";
 import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
+import { identityOf } from "@zanvo/zoda/records/ownerScope";
 import type { AgentRuntimeBinding } from "@zanvo/zoda/records/session";
 import {
   privateGetAgentRuntimeBinding,
@@ -52,8 +53,8 @@ async function withRuntimeOwner<Result>(
   }
   const host = getDefaultZanvoZodaHost();
   const owner = captureOwner(host);
-  const { accountId, serverUrl } = owner.scope;
-  if (!accountId || !serverUrl) throw new Error("Sign in before selecting an agent runtime.");
+  const identity = identityOf(owner.scope);
+  if (!identity) throw new Error("Sign in before selecting an agent runtime.");
 
   const { signal, abort, release } = linkAbort([callerSignal]);
   const isCurrent = (): boolean => !signal.aborted && owner.isCurrent();
@@ -69,7 +70,7 @@ async function withRuntimeOwner<Result>(
     assertCurrent();
     return await work({
       host,
-      identity: { accountId, serverUrl },
+      identity,
       executionEnvironmentId,
       signal,
       assertCurrent,

@@ -15,6 +15,7 @@ import { asRecord } from "@zanvo/zoda/lib/records";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { emitControlInvalidation } from "@zanvo/zoda/realtime/controlInvalidation";
+import { type AccountEpoch, sameAccountEpoch } from "@zanvo/zoda/records/ownerScope";
 import {
   changedWorkflowRuns,
   isWorkflowRun,
@@ -31,12 +32,6 @@ import {
 } from "./backgroundTaskRecord";
 import { readOwnerScopeForAccount, readScopeOwnsAccount } from "./readScopes";
 
-/** Identifies whose tasks are stored. With a null account, none are. */
-export interface BackgroundTaskScope {
-  readonly accountId: string | null;
-  readonly runtimeEpoch: number;
-}
-
 /** How fresh and complete the list is. */
 export interface BackgroundTaskObservation {
   readonly ownerScope: ReadOwnerScope;
@@ -49,7 +44,8 @@ export interface BackgroundTaskObservation {
 }
 
 export interface BackgroundTaskSnapshot {
-  readonly scope: BackgroundTaskScope;
+  /** Whose tasks these are. With a null account there are none. */
+  readonly scope: AccountEpoch;
   /** Active tasks first, then the most recently changed. */
   readonly tasks: readonly BackgroundTask[];
   readonly activeCount: number;
@@ -86,9 +82,8 @@ export function useBackgroundTaskSnapshot(): BackgroundTaskSnapshot {
   return useStore({ subscribe: subscribeBackgroundTasks, getSnapshot: getBackgroundTaskSnapshot });
 }
 
-export function setBackgroundTaskScope(scope: BackgroundTaskScope): void {
-  const { accountId, runtimeEpoch } = snapshot.scope;
-  if (scope.accountId === accountId && scope.runtimeEpoch === runtimeEpoch) {
+export function setBackgroundTaskScope(scope: AccountEpoch): void {
+  if (sameAccountEpoch(scope, snapshot.scope)) {
     ensureReadOwner();
     return;
   }
@@ -255,18 +250,18 @@ function dropTasksOfEarlierOwner(): boolean {
   return hasChanged;
 }
 
-function dropTasks(scope: BackgroundTaskScope): void {
+function dropTasks(scope: AccountEpoch): void {
   runningRefresh = null;
   tasks = new Map();
   snapshot = emptySnapshot(scope);
 }
 
-function taskReadScope({ accountId }: BackgroundTaskScope): ReadOwnerScope {
+function taskReadScope({ accountId }: AccountEpoch): ReadOwnerScope {
   const hostScope = currentReadOwnerScope(getOptionalDefaultZanvoZodaHost());
   return readOwnerScopeForAccount(hostScope, accountId);
 }
 
-function emptySnapshot(scope: BackgroundTaskScope): BackgroundTaskSnapshot {
+function emptySnapshot(scope: AccountEpoch): BackgroundTaskSnapshot {
   return {
     scope,
     tasks: [],

@@ -158,7 +158,7 @@ function groupsOfEntity(entityType: unknown): SettledReadGroup[] {
   }
 }
 
-export function currentReadScope(): string {
+function currentReadScope(): string {
   const session = getOptionalDefaultZanvoZodaHost()?.ui?.accountSession;
   return `${session?.serverUrl ?? ""}|${session?.accountId ?? ""}`;
 }

@@ -9,7 +9,7 @@ import { linkAbort, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import { parseJson } from "@zanvo/zoda/lib/records";
 import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
-import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import { type RequestIdentity, sameAccount } from "@zanvo/zoda/records/ownerScope";
 import type { ZanvoZodaHostOptions } from "../hostOptions";
 import type { HostTransport } from "./hostTransport";
 import { requestError } from "./responseErrors";
@@ -42,8 +42,10 @@ export async function fetchForIdentity(
     new Error("The active Zoda account or server changed during the identity-bound API request.");
   const isCurrent = (): boolean =>
     getOptionalDefaultZanvoZodaHost() === plane.getHost() &&
-    activeAccountId() === identity.accountId &&
-    plane.transport.getServerUrl() === identity.serverUrl;
+    sameAccount(
+      { accountId: activeAccountId(), serverUrl: plane.transport.getServerUrl() },
+      identity,
+    );
   const assertCurrent = (): void => {
     throwIfAborted(signal, "The identity-bound API request was aborted.");
     if (!isCurrent()) throw changed();

@@ -5,6 +5,7 @@ import {
 } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { type CapturedOwner, captureOwner } from "@zanvo/zoda/host/readOwnerScope";
+import { identityOf } from "@zanvo/zoda/records/ownerScope";
 import { MobileDrawerAskDraft } from "./askDraft";
 
 export interface MobileDrawerAskDraftSlot {
@@ -28,7 +29,7 @@ export function getMobileDrawerAskDraft(
 
   if (!host || host !== getOptionalDefaultZanvoZodaHost()) return null;
   const owner = captureOwner(host);
-  if (!owner.scope.accountId || !owner.scope.serverUrl) return null;
+  if (!identityOf(owner.scope)) return null;
   const slot = createSlot(host, owner);
   globalThis.__zanvoMobileDrawerAskDraftV1__ = slot;
   return slot.draft;

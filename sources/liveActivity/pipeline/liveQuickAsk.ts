@@ -1,6 +1,7 @@
 /** Hands text typed into the summary notification to the work drawer's Ask. */
 import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { cutText } from "@zanvo/zoda/lib/text";
+import { identityOf } from "@zanvo/zoda/records/ownerScope";
 
 const MAX_ASK_LENGTH = 4000;
 
@@ -54,5 +55,5 @@ export function resetQuickAskForTests(): void {
 
 function captureAskReceiptOwner(): (() => boolean) | null {
   const { scope, isCurrent } = captureOwner();
-  return scope.accountId && scope.serverUrl ? isCurrent : null;
+  return identityOf(scope) ? isCurrent : null;
 }

@@ -1,4 +1,5 @@
 /** Ties the center to one account session and to the consumers registered for that account. */
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import {
   configureActionableNotificationCenter,
   resetActionableNotificationCenter,
@@ -6,7 +7,7 @@ import {
 import { removeConsumerItems } from "./center/readState";
 import { type RefreshLoop, startRefreshLoop } from "./center/refreshLoop";
 import { DEFAULT_APPLICATION_ID } from "./items/itemTypes";
-import { isSameScope, isValidScope, type NotificationAccountScope } from "./transport/accountScope";
+import { isSameScope, isValidScope } from "./transport/accountScope";
 import {
   createScopedActionableNotificationTransport,
   type ScopedActionableNotificationTransport,
@@ -17,7 +18,7 @@ import type { NotificationFetch } from "./transport/transportTypes";
 const DEFAULT_CONSUMER_ID = "flow";
 const DEFAULT_CONSUMER_APPLICATION_ID = "app.zanvo-workflow-designer";
 
-export interface ActionableNotificationAccount extends NotificationAccountScope {
+export interface ActionableNotificationAccount extends RequestIdentity {
   /** Must add the account's credentials to every request. */
   readonly authorizedFetch: NotificationFetch;
 }
@@ -107,7 +108,7 @@ export function registerActionableNotificationConsumer(
   };
 }
 
-export function getActiveActionableNotificationSession(): NotificationAccountScope | null {
+export function getActiveActionableNotificationSession(): RequestIdentity | null {
   if (!activeSession) return null;
   const { accountId, serverUrl } = activeSession.transport;
   return { accountId, serverUrl };

@@ -3,6 +3,7 @@ import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import { sameAccountEpoch } from "@zanvo/zoda/records/ownerScope";
 import { clearAllLiveSessionNotifications } from "../live/liveSessionNotifications";
 import { forgetRecordedZanvoLiveActivity } from "../live/liveSources";
 import {
@@ -25,12 +26,11 @@ export function attachAccountNotifications(host: ZanvoZodaHost): () => void {
   let attachedScope: NotificationScope | null = null;
 
   function followAccount(): void {
-    const { accountId, runtimeEpoch } = currentReadOwnerScope(host);
-    if (attachedScope?.accountId === accountId && attachedScope.runtimeEpoch === runtimeEpoch)
-      return;
-    attachedScope = { accountId, runtimeEpoch };
-    enterScope(attachedScope);
-    quietly(() => hydrateNotificationPolicy(accountId));
+    const scope = currentReadOwnerScope(host);
+    if (attachedScope && sameAccountEpoch(attachedScope, scope)) return;
+    attachedScope = scope;
+    enterScope(scope);
+    quietly(() => hydrateNotificationPolicy(scope.accountId));
     registerPushToken();
   }
 

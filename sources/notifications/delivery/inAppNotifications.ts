@@ -3,6 +3,7 @@ import { isProductAvailable } from "@zanvo/zoda/desktop/productPolicy";
 import { trimmedOrNull, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { createStore } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
+import { type AccountEpoch, sameAccountEpoch } from "@zanvo/zoda/records/ownerScope";
 import { persistExtensionUpdateNoticeDismissal } from "./extensionUpdateNotices";
 import { loadHistoryMarkers } from "./historyMarkers";
 import {
@@ -14,10 +15,7 @@ import {
 const MAX_TOASTS = 5;
 const MAX_READ_ENTRIES = 100;
 
-export interface NotificationScope {
-  readonly accountId: string | null;
-  readonly runtimeEpoch: number;
-}
+export type NotificationScope = AccountEpoch;
 
 export interface InAppNotification {
   readonly id: string;
@@ -59,8 +57,7 @@ export function getNotificationCenterScope(): NotificationScope {
 }
 
 export function isCurrentNotificationScope(scope: NotificationScope): boolean {
-  const { accountId, runtimeEpoch } = getNotificationCenterScope();
-  return scope.accountId === accountId && scope.runtimeEpoch === runtimeEpoch;
+  return sameAccountEpoch(scope, getNotificationCenterScope());
 }
 
 /** A different scope empties the toasts and the history. */

@@ -2,6 +2,7 @@
 import { fetchServerProjectById } from "@zanvo/zoda/hooks/serverProjects/projectRequests";
 import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
@@ -81,14 +82,12 @@ function useFetchedTitle(lookup: TitleLookup): string | null {
     readonly title: string;
   }>();
   useEffect(() => {
-    const { host, accountId } = lookup;
-    if (!host) return;
+    if (!lookup.host) return;
+    const owner = captureOwner(lookup.host);
     const request = new AbortController();
     quietly(async () => {
       const title = await fetchTitle(lookup, request.signal);
-      const isSameAccount =
-        getOptionalDefaultZanvoZodaHost() === host && accountIdOf(host) === accountId;
-      if (title && isSameAccount && !request.signal.aborted) setFetched({ lookup, title });
+      if (title && owner.isSameAccount() && !request.signal.aborted) setFetched({ lookup, title });
     });
     return () => request.abort();
   }, [lookup]);

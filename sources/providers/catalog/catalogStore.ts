@@ -5,6 +5,7 @@ import {
 } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { createListeners } from "@zanvo/zoda/lib/store";
+import { sameAccount } from "@zanvo/zoda/records/ownerScope";
 import { requestJson } from "@zanvo/zoda/server/requests";
 import type { LlmProviderCatalog, ProviderDefinition, ProviderFamily } from "./catalogTypes";
 import {
@@ -146,11 +147,7 @@ function readLlmProviderCatalogScope(): LlmProviderCatalogScope {
 }
 
 function isSameScope(left: LlmProviderCatalogScope, right: LlmProviderCatalogScope): boolean {
-  return (
-    left.host === right.host &&
-    left.accountId === right.accountId &&
-    left.serverUrl === right.serverUrl
-  );
+  return left.host === right.host && sameAccount(left, right);
 }
 
 function emptyCatalog(): LlmProviderCatalog {

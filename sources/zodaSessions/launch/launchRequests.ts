@@ -1,6 +1,7 @@
 /** What starting and resuming a session share: their owner and the way they send. */
 import { zanvoZodaFetch } from "@zanvo/zoda/host/http";
 import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
+import { identityOf } from "@zanvo/zoda/records/ownerScope";
 
 export type PostJson = (path: string, body: object) => Promise<Response>;
 
@@ -15,12 +16,11 @@ export interface LaunchOwner {
 
 export function captureLaunchOwner(): LaunchOwner {
   const { host, scope, isCurrent } = captureOwner();
-  const { accountId, serverUrl } = scope;
+  const identity = identityOf(scope);
   const fetchForIdentity = host?.api.fetchForIdentity?.bind(host.api);
   if (!fetchForIdentity) return { bindsIdentity: false, post: postJson, isCurrent };
-  if (!accountId || !serverUrl) return { bindsIdentity: true, post: null, isCurrent };
-  const post: PostJson = (path, body) =>
-    fetchForIdentity({ accountId, serverUrl }, path, jsonPost(body));
+  if (!identity) return { bindsIdentity: true, post: null, isCurrent };
+  const post: PostJson = (path, body) => fetchForIdentity(identity, path, jsonPost(body));
   return { bindsIdentity: true, post, isCurrent };
 }
 

@@ -1,4 +1,4 @@
-import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import { type RequestIdentity, sameAccount } from "@zanvo/zoda/records/ownerScope";
 
 export const ZODA_TURN_RECEIPT_RETRY_MS = 30_000;
 export const MAX_ZODA_TURN_RECEIPT_LOOKUPS_PER_INPUT = 3;
@@ -24,7 +24,7 @@ export class ReceiptLookupAttempts {
   /** Records a lookup and returns true, or returns false when none is due. */
   claim(target: LookupTarget, kind: MarkerKind): boolean {
     const { serverUrl, accountId, sessionId, acceptedMessageId } = target;
-    this.keepNewest(0, (other) => other.serverUrl !== serverUrl || other.accountId !== accountId);
+    this.keepNewest(0, (other) => !sameAccount(other, target));
 
     const key = [serverUrl, accountId, sessionId, acceptedMessageId].join("\0");
     const attempt = this.attempts.get(key) ?? { ...target, start: null, terminal: null };

@@ -1,7 +1,7 @@
 import type { DecryptedSessionMessage, SessionEncryption } from "@zanvo/sync";
 import { linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { asRecord, isFilledText } from "@zanvo/zoda/lib/records";
-import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import { type RequestIdentity, sameAccount } from "@zanvo/zoda/records/ownerScope";
 import type { SyncClientCore } from "../clientCore";
 import type { ReadContext } from "../readContext";
 import { MESSAGE_PAGE_TIMEOUT_MS } from "../transcripts/messagePages";
@@ -110,5 +110,5 @@ export function currentIdentity({ deps }: SyncClientCore): RequestIdentity | nul
 
 export function isCurrentIdentity(core: SyncClientCore, identity: RequestIdentity): boolean {
   const current = currentIdentity(core);
-  return current?.accountId === identity.accountId && current.serverUrl === identity.serverUrl;
+  return current !== null && sameAccount(current, identity);
 }

@@ -1,10 +1,6 @@
 /** The account and server for which notifications are listed and answered. */
 import { isFilledText } from "@zanvo/zoda/lib/records";
-
-export interface NotificationAccountScope {
-  readonly accountId: string;
-  readonly serverUrl: string;
-}
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 
 /** The form in which server URLs are compared; empty for anything but a plain HTTP(S) address. */
 export function normalizeServerUrl(text: string | null | undefined): string {
@@ -15,11 +11,11 @@ export function normalizeServerUrl(text: string | null | undefined): string {
   return `${protocol}//${host}${pathname.replace(/\/$/, "")}`;
 }
 
-export function isValidScope({ accountId, serverUrl }: NotificationAccountScope): boolean {
+export function isValidScope({ accountId, serverUrl }: RequestIdentity): boolean {
   return isFilledText(accountId) && normalizeServerUrl(serverUrl) !== "";
 }
 
-export function isSameScope(a: NotificationAccountScope, b: NotificationAccountScope): boolean {
+export function isSameScope(a: RequestIdentity, b: RequestIdentity): boolean {
   return (
     a.accountId === b.accountId &&
     normalizeServerUrl(a.serverUrl) === normalizeServerUrl(b.serverUrl)

@@ -1,4 +1,5 @@
 /** Puts several consumers of one account and server behind one transport. */
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { normalizeItem } from "../items/itemReader";
 import {
   type ActionableNotification,
@@ -6,7 +7,7 @@ import {
   type NotificationActionResult,
   refusedAction,
 } from "../items/itemTypes";
-import { isSameScope, isValidScope, type NotificationAccountScope } from "./accountScope";
+import { isSameScope, isValidScope } from "./accountScope";
 import { isNotificationAccessDenied } from "./failures";
 import { dedupeDeterministicRecords } from "./mergeListings";
 import { createSuiteActionableNotificationTransport } from "./suiteTransport";
@@ -18,20 +19,20 @@ import type {
 } from "./transportTypes";
 
 /** Needs a transport of its own, or a fetch function with which it is reached over HTTP. */
-export interface ScopedConsumerRegistration extends NotificationAccountScope {
+export interface ScopedConsumerRegistration extends RequestIdentity {
   readonly id?: string;
   readonly applicationId: string;
   readonly authorizedFetch?: NotificationFetch;
   readonly transport?: ActionableNotificationTransport;
 }
 
-export interface ScopedNotificationConsumer extends NotificationAccountScope {
+export interface ScopedNotificationConsumer extends RequestIdentity {
   readonly id: string;
   readonly applicationId: string;
   readonly transport: ActionableNotificationTransport;
 }
 
-export interface ScopedTransportOptions extends NotificationAccountScope {
+export interface ScopedTransportOptions extends RequestIdentity {
   /** Called after a consumer was registered or unregistered. */
   readonly onChanged?: () => void;
 }
