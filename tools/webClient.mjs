@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { build, createServer, mergeConfig } from "vite";
 import { pageConfig, projectPath } from "./vitePage.mjs";
+import { WEB_CLIENT_HEADERS } from "./webClientHeaders.mjs";
 
 /**
  * @param {string} outputFolder from the project's root
@@ -30,6 +31,7 @@ export async function serveWebClient(port, settings, platformOrigin) {
         host: "127.0.0.1",
         port,
         strictPort: true,
+        headers: WEB_CLIENT_HEADERS,
         proxy: {
           "/auth-v3-session-worker-v2.js": platformOrigin,
           "/surroundings/browser": platformOrigin,

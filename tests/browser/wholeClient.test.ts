@@ -233,6 +233,23 @@ test("the agent's text loads nothing and leads only to web addresses", async () 
   expect(requests.filter((url) => url.includes("leak"))).toEqual([]);
 });
 
+test("another page cannot frame the client, even if its server sends no headers", async () => {
+  await openClient();
+  const stranger = "http://stranger.example/";
+  const body = `<iframe src="${site.pageUrl}"></iframe>`;
+  await page.route(stranger, (route) => route.fulfill({ contentType: "text/html", body }));
+  await page.goto(stranger);
+  expect(page.frames().at(-1)?.url()).toBe("chrome-error://chromewebdata/");
+
+  await page.route(`${site.pageUrl}/`, async (route) => {
+    const response = await route.fetch();
+    const { "content-security-policy": _, ...headers } = response.headers();
+    await route.fulfill({ response, headers });
+  });
+  await page.goto(stranger);
+  await page.frameLocator("iframe").getByText("does not run inside another page").waitFor();
+});
+
 test("the whole way works by keyboard alone, and every stop shows its focus", async () => {
   await openClient();
   await press(button(page, "Get started"));

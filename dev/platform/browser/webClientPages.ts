@@ -1,3 +1,4 @@
+import { WEB_CLIENT_HEADERS } from "../../../tools/webClientHeaders.mjs";
 import type { Service } from "../serve";
 import { staticFiles } from "../staticFiles";
 
@@ -7,10 +8,11 @@ export function webClientPages(folder: string): Service {
   return {
     async fetch(request) {
       const isNavigation = request.headers.get("sec-fetch-mode") === "navigate";
-      return (
-        (await files.fetch?.(isNavigation ? new Request(new URL("/", request.url)) : request)) ??
-        null
+      const response = await files.fetch?.(
+        isNavigation ? new Request(new URL("/", request.url)) : request,
       );
+      for (const header of Object.entries(WEB_CLIENT_HEADERS)) response?.headers.set(...header);
+      return response ?? null;
     },
   };
 }

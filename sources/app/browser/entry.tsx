@@ -11,7 +11,10 @@ import { BrowserRoot } from "./browserRoot";
 
 const root = document.getElementById("root");
 
-if (location.pathname.startsWith(OPENROUTER_CALLBACK_PATH_PREFIX)) {
+if (window !== window.top) {
+  // A page around the client could lead the pointer to "Allow" without showing what it allows.
+  document.body.textContent = "Zanvo does not run inside another page. Open it in its own window.";
+} else if (location.pathname.startsWith(OPENROUTER_CALLBACK_PATH_PREFIX)) {
   // This window is a provider's sign-in pop-up: it only hands the result to its opener.
   completeBrowserOpenRouterOAuthCallback();
 } else if (root) {
