@@ -61,6 +61,12 @@ export function sameReadOwnerScope(
   );
 }
 
+/** Names the default host's account and its server, as a key for state that belongs to them. */
+export function currentAccountKey(): string {
+  const session = getOptionalDefaultZanvoZodaHost()?.ui?.accountSession;
+  return JSON.stringify([session?.accountId, session?.serverUrl]);
+}
+
 export function readOwnerScopeKey(scope: ReadOwnerScope): string {
   return JSON.stringify([scope.accountId, scope.serverUrl, scope.runtimeEpoch, scope.hostScopeId]);
 }

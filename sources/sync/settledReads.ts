@@ -2,7 +2,7 @@
  * A short-lived cache of finished GET requests ("settled reads"), invalidated by writes and
  * realtime events.
  */
-import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
+import { currentAccountKey } from "@zanvo/zoda/host/readOwnerScope";
 import { raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import {
   type ControlInvalidationEvent,
@@ -46,7 +46,7 @@ export function readSettled<Result>(
   read: () => Promise<Result>,
   options: SettledReadOptions<Result> = {},
 ): Promise<Result> {
-  const key = `${currentReadScope()}\0${path}`;
+  const key = `${currentAccountKey()}\0${path}`;
   const known = entries.get(key);
   if (known && isFresh(known, group)) return known.operation as Promise<Result>;
 
@@ -156,9 +156,4 @@ function groupsOfEntity(entityType: unknown): SettledReadGroup[] {
     default:
       return [];
   }
-}
-
-function currentReadScope(): string {
-  const session = getOptionalDefaultZanvoZodaHost()?.ui?.accountSession;
-  return `${session?.serverUrl ?? ""}|${session?.accountId ?? ""}`;
 }

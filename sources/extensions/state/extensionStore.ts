@@ -3,6 +3,7 @@ import {
   getOptionalDefaultZanvoZodaHost,
   subscribeDefaultZanvoZodaHostChanges,
 } from "@zanvo/zoda/host/defaultHost";
+import { currentAccountKey } from "@zanvo/zoda/host/readOwnerScope";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { createListeners } from "@zanvo/zoda/lib/store";
@@ -81,9 +82,7 @@ export function useExtensionCapability(capability: string, machineId?: string | 
 
 /** The owner is compared on every read: without subscribers nothing reports an account switch. */
 function activeAccount(): AccountExtensions {
-  const host = getOptionalDefaultZanvoZodaHost();
-  const session = host?.ui?.accountSession;
-  const owner = host && JSON.stringify([session?.accountId, session?.serverUrl]);
+  const owner = getOptionalDefaultZanvoZodaHost() && currentAccountKey();
   if (!held || held.owner !== owner) {
     held = {
       owner,

@@ -1,7 +1,7 @@
 /** Delivers live snapshots to the phone's widgets and summary notification, throttled and in order. */
+import { currentAccountKey } from "@zanvo/zoda/host/readOwnerScope";
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { createLog } from "@zanvo/zoda/lib/log";
-import { currentLiveOwnerKey } from "@zanvo/zoda/notifications/live/liveOwner";
 import {
   serializeZanvoLiveNotification,
   serializeZanvoLiveSnapshot,
@@ -44,7 +44,7 @@ let inOrder = createSerialQueue();
 /** The snapshot must have gone through the approval controller's `prepare`. */
 export function publishZanvoLiveSnapshot(snapshot: ZanvoLiveSnapshot): void {
   everPublished = true;
-  latest = { snapshot, owner: currentLiveOwnerKey() };
+  latest = { snapshot, owner: currentAccountKey() };
   publishLatest();
 }
 
@@ -162,7 +162,7 @@ function recordShown(snapshot: ZanvoLiveSnapshot | null): void {
 }
 
 function isOfCurrentAccount({ owner }: OwnedSnapshot): boolean {
-  return owner === currentLiveOwnerKey();
+  return owner === currentAccountKey();
 }
 
 function stopTimer(): void {

@@ -1,6 +1,6 @@
 /** What the live summary shows besides code sessions: the drawer's feed and folded notifications. */
+import { currentAccountKey } from "@zanvo/zoda/host/readOwnerScope";
 import { createListeners } from "@zanvo/zoda/lib/store";
-import { currentLiveOwnerKey } from "./liveOwner";
 import type { ZanvoLiveActivityEntry, ZanvoLiveProject, ZanvoLiveRun } from "./liveTypes";
 
 const MAX_RECORDED_ENTRIES = 20;
@@ -36,7 +36,7 @@ export function setZanvoLiveDrawerFeed(members: Partial<ZanvoLiveDrawerFeed>): v
 
 /** Newest first. Entries of an earlier account or server are dropped. */
 export function getRecordedZanvoLiveActivity(): readonly ZanvoLiveActivityEntry[] {
-  const owner = currentLiveOwnerKey();
+  const owner = currentAccountKey();
   if (owner !== recordedFor) recorded = [];
   recordedFor = owner;
   return recorded;

@@ -1,6 +1,6 @@
+import { currentAccountKey } from "@zanvo/zoda/host/readOwnerScope";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { loadNotificationService } from "@zanvo/zoda/platform/notifications";
-import { currentLiveOwnerKey } from "../../live/liveOwner";
 import { isGranted } from "../native/phoneBackend";
 import { registerDevicePushToken } from "./devicesApi";
 
@@ -22,7 +22,7 @@ export async function registerNativePushTokenIfAvailable({
     const token = permitted && (await service.pushToken());
     if (!token || typeof token !== "string") return;
 
-    const key = `${currentLiveOwnerKey()}:${token}`;
+    const key = `${currentAccountKey()}:${token}`;
     if (key === registeredKey) return;
     await registrations.run(key, () => registerDevicePushToken(token, "fcm"));
     registeredKey = key;
