@@ -11,7 +11,7 @@ import {
 } from "@zanvo/zoda/pairing/devicePairingClaim";
 import { pairingPayloadToDeepLink } from "@zanvo/zoda/pairing/devicePairingOffer";
 import { discoverLanPairingPayload } from "@zanvo/zoda/pairing/lanPairing";
-import { answerMemoryQuestions } from "@zanvo/zoda/platform/alerts/index.memory";
+import { answerMemoryQuestions, memoryQuestions } from "@zanvo/zoda/platform/alerts/index.memory";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore/index.memory";
@@ -344,6 +344,32 @@ describe("connecting to a computer", () => {
     await screen.findByText(
       "Couldn’t connect to the pairing service. Check your connection and try again.",
     );
+  });
+
+  test.each([
+    ["the computer", "“Ada’s computer”", 0],
+    ["the code", "482913", 1],
+  ])("by Wi-Fi joins nothing once the user has refused %s", async (_, asked, claims) => {
+    answerMemoryQuestions(({ message }) => !message.includes(asked));
+    vi.mocked(discoverLanPairingPayload).mockResolvedValue({
+      ...offer,
+      expiresAtMs: 0,
+      label: "\u202eAda’s computer",
+    });
+    const opened = vi.fn(() => claimed);
+    vi.mocked(claimDevicePairing).mockImplementation(async (_offer, _onStatus, onVerification) => {
+      await onVerification?.({ verificationZoda: "482913", approvalVerificationZoda: "" });
+      return opened();
+    });
+    open({ mode: "connect", initialConnectChannel: "wifi" });
+    await screen.findByTestId("mobile-pairing-wifi");
+    expect(memoryQuestions.at(-1)?.message).toContain(asked);
+    expect(claimDevicePairing).toHaveBeenCalledTimes(claims);
+    expect(opened).not.toHaveBeenCalled();
+
+    answerMemoryQuestions(() => true);
+    fireEvent.click(screen.getByTestId("mobile-pairing-wifi"));
+    await unlockedProfile();
   });
 
   test("clears an expired code, but keeps the code after any other failure", async () => {

@@ -7,6 +7,7 @@ import {
   COMPUTER_SERVER,
   claimDevicePairing,
   type DevicePairingClaimResult,
+  type DevicePairingStatus,
   parseDevicePairingPayload,
 } from "@zanvo/zoda/pairing/devicePairingClaim";
 import { pairingPayloadToDeepLink } from "@zanvo/zoda/pairing/devicePairingOffer";
@@ -23,6 +24,7 @@ import {
   useSetupAttempts,
 } from "../accounts/setupAttempts";
 import { NativeDeviceConnectScreen } from "./nativeDeviceConnectScreen";
+import { confirmNearbyComputer, confirmSameCode } from "./nearbyComputerQuestions";
 import { rememberUsedOffer } from "./pairingLink";
 import type { PairingChannel } from "./pairingProgress";
 
@@ -30,6 +32,7 @@ const UNREADABLE_LINK =
   "That is not a valid Zanvo Zoda Connect payload. Use Find on Wi‑Fi or a cloud link from Connect device.";
 const NOT_FOUND_ON_WIFI =
   "Couldn't reach a Zanvo Zoda computer on this Wi-Fi. On the computer, open Connect device → Find on Wi-Fi, then try again.";
+const CODES_DIFFER = "The codes did not match, so this device was not connected.";
 
 export interface ConnectAccountFormProps extends NewProfileHandlers {
   readonly onCancel: () => void;
@@ -64,24 +67,32 @@ export function ConnectAccountForm({
   function pair(
     nextChannel: PairingChannel,
     firstStatus: string | null,
-    findLink: (isCurrent: IsCurrent) => Promise<string>,
+    work: (isCurrent: IsCurrent) => Promise<void>,
   ): void {
     setChannel(nextChannel);
     setStatus(firstStatus);
     setVerificationZoda(null);
-    start(async (isCurrent) => {
-      const link = await findLink(isCurrent);
-      if (isCurrent()) await joinAccount(link, isCurrent);
-    }, pairingErrorMessage);
+    start(work, pairingErrorMessage);
   }
 
-  async function joinAccount(link: string, isCurrent: IsCurrent): Promise<void> {
+  /** With `confirmCode` the phone opens the account only once that resolves to true. */
+  async function joinAccount(
+    link: string,
+    isCurrent: IsCurrent,
+    confirmCode?: (code: string) => Promise<boolean>,
+  ): Promise<void> {
+    if (!isCurrent()) return;
     const offer = parseDevicePairingPayload(link);
     if (!offer) throw new Error(UNREADABLE_LINK);
-    const claim = await claimDevicePairing(offer, (progress) => {
+    const showProgress = (progress: DevicePairingStatus): void => {
       if (!isCurrent()) return;
       setStatus(progress.message);
       setVerificationZoda(progress.verificationZoda?.trim() || null);
+    };
+    const claim = await claimDevicePairing(offer, showProgress, async (codes) => {
+      if (!confirmCode) return;
+      const isSame = await confirmCode(codes.verificationZoda);
+      if (!isSame || !isCurrent()) throw new Error(CODES_DIFFER);
     });
     rememberUsedOffer(offer.pairingId);
     await cryptoReady();
@@ -90,26 +101,26 @@ export function ConnectAccountForm({
 
   function redeem(typed: string): void {
     pair("cloud", "Redeeming your cloud link…", async (isCurrent) => {
-      try {
-        return pairingPayloadToDeepLink(await claimCloudPairingMailbox(typed.trim().toUpperCase()));
-      } catch (failure) {
+      const offer = await claimCloudPairingMailbox(typed.trim().toUpperCase()).catch((failure) => {
         if (isCurrent() && shouldClearCloudPairingZoda(failure)) setPairingZoda("");
         throw failure;
-      }
+      });
+      await joinAccount(pairingPayloadToDeepLink(offer), isCurrent);
     });
   }
 
   function findOnWifi(): void {
     setShowsPairingZoda(false);
     pair("wifi", "Looking for a Zanvo Zoda device on this Wi‑Fi…", async (isCurrent) => {
-      try {
-        const offer = await discoverLanPairingPayload((text) => {
-          if (isCurrent()) setStatus(text);
-        });
-        return pairingPayloadToDeepLink(offer);
-      } catch (failure) {
+      const offer = await discoverLanPairingPayload((text) => {
+        if (isCurrent()) setStatus(text);
+      }).catch((failure) => {
         throw new Error(NOT_FOUND_ON_WIFI, { cause: failure });
-      }
+      });
+      if (!isCurrent()) return;
+      if (await confirmNearbyComputer(offer.label)) {
+        await joinAccount(pairingPayloadToDeepLink(offer), isCurrent, confirmSameCode);
+      } else if (isCurrent()) cancelPairing();
     });
   }
 
@@ -126,8 +137,8 @@ export function ConnectAccountForm({
         yes: "Connect",
         no: "Not now",
       });
-      if (!isWanted && isCurrent()) cancelPairing();
-      return link;
+      if (isWanted) await joinAccount(link, isCurrent);
+      else if (isCurrent()) cancelPairing();
     });
   }
 

@@ -1,0 +1,27 @@
+/**
+ * What the user confirms before the phone joins a computer found on Wi-Fi. Anyone on the network can
+ * offer a pairing under any name, approve it, and so sign the phone in to their own account.
+ */
+import { ask } from "@zanvo/zoda/platform/alerts";
+
+const MAX_NAME_LENGTH = 80;
+
+export function confirmNearbyComputer(label = ""): Promise<boolean> {
+  // Without its invisible characters, which could reorder the text around it.
+  const name = label.replace(/\p{C}/gu, "").slice(0, MAX_NAME_LENGTH);
+  return ask({
+    title: "Connect this device?",
+    message: `A computer on this Wi‑Fi offers to connect. Go on only if it is your own${name && `: “${name}”`}.`,
+    yes: "Connect",
+    no: "Not now",
+  });
+}
+
+export function confirmSameCode(code: string): Promise<boolean> {
+  return ask({
+    title: "Do both codes match?",
+    message: `Your computer has to show this code: ${code}. If it shows another one or none, this is someone else’s computer.`,
+    yes: "They match",
+    no: "Cancel",
+  });
+}
