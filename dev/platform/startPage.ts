@@ -137,7 +137,7 @@ function page(client: string, { browserAddress, controlsAddress }: StartPageOpti
 </style>
 <h1>Zanvo on the local platform</h1>
 <p>The servers and the computer are stand-ins, and the agent is scripted: it calls no model. Everything is forgotten when <code>npm start</code> ends.</p>
-<p>Send the agent any message to see a command, a diff and a response. It also knows <code>wait</code>, <code>fail</code>, <code>ask me</code> and <code>echo</code> with a text.</p>
+<p>Send the agent any message to see a command, a diff and a response. <code>a long task</code> shows everything that an agent can do. It also knows <code>wait</code>, <code>fail</code>, <code>ask me</code> and <code>echo</code> with a text.</p>
 <h2>In the browser</h2>
 <p><a href="${browserAddress}/surroundings/browser" target="_blank">Open the browser client</a> and create an account, or see <a href="${controlsAddress}" target="_blank">all controls on one page</a>.</p>
 <label><input type="checkbox" data-set="sharedVaultIsOffered"> The server keeps the profiles of all browsers (reload the client after a change)</label>

@@ -38,7 +38,8 @@ export class Agent implements AgentLink {
     if (this.closed || this.acceptedIds.has(message.id)) return;
     this.acceptedIds.add(message.id);
     this.inbox.push(message);
-    if (!this.running) void this.work();
+    if (this.running) this.running.turn?.interrupt();
+    else void this.work();
   }
 
   answer(requestId: string, answer: PermissionAnswer | QuestionAnswer): boolean {

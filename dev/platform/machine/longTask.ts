@@ -1,4 +1,6 @@
 /** An hour of an agent's work in short: some ninety calls, with everything that a transcript must cope with. */
+
+import { newId } from "../sessions/routes";
 import type { Workbench } from "./agentScripts";
 import * as shop from "./sampleShop";
 import type { Question, Turn } from "./turn";
@@ -12,8 +14,8 @@ interface Call {
   readonly asks?: string;
   /** The new text of the file at the call's path. */
   readonly writes?: string;
-  /** What a sub-agent does during the call. */
-  readonly steps?: readonly Step[];
+  /** Who works during the call, and on what. */
+  readonly delegates?: { readonly role: string; readonly steps: readonly Step[] };
 }
 
 const PAUSES_PER_COMMAND = 6;
@@ -39,11 +41,11 @@ const edit = (path: string, old_string: string, new_string: string, writes: stri
   result: `Edited ${path}.`,
   writes,
 });
-const delegate = (description: string, prompt: string, ...steps: Step[]): Call => ({
+const delegate = (role: string, prompt: string, ...steps: Step[]): Call => ({
   name: "Task",
-  args: { description, prompt },
+  args: { description: prompt.split("\n", 1)[0], prompt },
   result: steps.findLast((step) => typeof step === "string"),
-  steps,
+  delegates: { role, steps },
 });
 const tasks = (done: number): Call => ({
   name: "znv_todo",
@@ -77,13 +79,13 @@ const LOOK_AROUND: readonly Step[] = [
   "Three tests fail already. Two sub-agents can find out why while I read on.",
   [
     delegate(
-      "Find the rounding errors",
+      "coder_1",
       "Find every place in src/ that rounds an amount.\nFor each, say:\n- which file and line\n- whether the result is stored",
       search("Math.round"),
       [read("src/orders.ts"), read("src/refunds.ts"), read("src/taxes.ts")],
       run("grep -rn 'parseFloat' src", "", 1),
       delegate(
-        "Check the tax tables",
+        "reviewer",
         "Compare the rates in src/taxes.ts with the invoices of the last quarter.",
         read("src/taxes.ts"),
         run("node scripts/compareRates.js", "21 rates compared, 0 differ\n"),
@@ -92,7 +94,7 @@ const LOOK_AROUND: readonly Step[] = [
       "Eight modules round by themselves, and **three** of them store the result.",
     ),
     delegate(
-      "Read the history",
+      "coder_2",
       "Find the commit that introduced `round()` and say why it was done.",
       run("git log -S'round(' --oneline", "4be1c07 Round totals for the new invoices\n"),
       run("git show 4be1c07 --stat", " src/round.ts | 3 +++\n 1 file changed, 3 insertions(+)\n"),
@@ -177,7 +179,9 @@ export async function longTask(turn: Turn, workbench: Workbench): Promise<void> 
   await take(LOOK_AROUND);
   const { choiceId, text } = await turn.ask(QUESTION);
   const choice = QUESTION.choices.find(({ id }) => id === choiceId)?.label;
-  await turn.say(`Your answer on old invoices: **${text || choice || "none"}**. Here is my plan.`);
+  // A message that the user wrote instead is an answer too.
+  const answer = text || choice || (await turn.hear()) || "none";
+  await turn.say(`Your answer on old invoices: **${answer}**. Here is my plan.`);
   if (!(await turn.reviewPlan(shop.PLAN))) {
     return turn.say("You rejected the plan, so I changed nothing.");
   }
@@ -203,7 +207,7 @@ export async function longSession(turn: Turn, workbench: Workbench): Promise<voi
 
 function stepTaker(turn: Turn, { folder, files }: Workbench) {
   async function call(
-    { name, args, steps, writes, result, ...tool }: Call,
+    { name, args, delegates, writes, result, ...tool }: Call,
     subagent?: string,
   ): Promise<void> {
     const path = "path" in args ? folder.resolve(String(args.path)) : "";
@@ -214,7 +218,7 @@ function stepTaker(turn: Turn, { folder, files }: Workbench) {
       subagent,
       async run() {
         if (name === "znv_bash") await turn.pause(PAUSES_PER_COMMAND);
-        if (steps) await take(steps, crypto.randomUUID());
+        if (delegates) await take(delegates.steps, newId(`agent_${delegates.role}`));
         if (writes !== undefined) await files.write(path, Buffer.from(writes));
         if (result !== undefined) return result;
         return Buffer.from((await files.read(path)).content, "base64").toString();

@@ -51,6 +51,14 @@ export class OpenRequests {
     return true;
   }
 
+  supersedeQuestions(): void {
+    for (const [id, { answeredBy }] of this.requests) {
+      if (answeredBy === "state") {
+        this.answer(id, { state: "superseded", choiceId: null, text: null });
+      }
+    }
+  }
+
   close(id: string): void {
     this.requests.delete(id);
   }

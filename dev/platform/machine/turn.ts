@@ -131,6 +131,11 @@ export class Turn {
     return this.requests.answer(requestId, answer);
   }
 
+  /** Takes note of a message that arrived during the turn. */
+  interrupt(): void {
+    this.requests.supersedeQuestions();
+  }
+
   /** The next message that the user sent meanwhile. */
   hear(): Promise<string | null> {
     return this.options.hear();

@@ -57,7 +57,8 @@ export interface PermissionAnswer {
 }
 
 export interface QuestionAnswer {
-  readonly state: "answered" | "cancelled";
+  /** A message that the user writes instead supersedes the question. */
+  readonly state: "answered" | "cancelled" | "superseded";
   readonly choiceId: string | null;
   readonly text: string | null;
 }
