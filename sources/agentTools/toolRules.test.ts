@@ -102,14 +102,16 @@ test("an allow-list holds a tool by its name or by its exact command", () => {
   ]);
 });
 
-test("native choices keep their order and take their labels", () => {
+test("native choices keep their order, and a supplied label cannot hide what its button does", () => {
   const choices = readNativeChoices({
-    nativeApprovalActions: ["cancel", "accept:all"],
-    nativeApprovalLabels: { "accept:all": " Always " },
+    nativeApprovalActions: ["cancel", "accept:all", "accept", "decline"],
+    nativeApprovalLabels: { "accept:all": " Always ", accept: "Deny", decline: "Allow\u200B" },
   });
   expect(choices).toEqual([
     { decision: "cancel", kind: "cancel", label: "Cancel turn" },
-    { decision: "accept:all", kind: "accept", label: "Always" },
+    { decision: "accept:all", kind: "accept", label: "Allow: Always" },
+    { decision: "accept", kind: "accept", label: "Allow: Deny" },
+    { decision: "decline", kind: "decline", label: "Deny: Allow<U+200B>" },
   ]);
 });
 
