@@ -4,6 +4,7 @@ import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { memo, useMemo } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
+import { useApprovalPause } from "./approvalPause";
 import { isNativeApproval } from "./nativeChoices";
 import { type AgentPermissionAction, AgentPermissionActions } from "./permissionActions";
 import {
@@ -38,6 +39,10 @@ export interface AgentPermissionFooterProps extends AgentPermissionTool {
   readonly actionsStyle?: StyleProp<ViewStyle>;
   /** The host is settling the request in another way; every button is disabled meanwhile. */
   readonly externallyResolving?: boolean;
+  /** The request can only be refused, for example because the user has not seen all of it. */
+  readonly holdsApprovals?: boolean;
+  /** How long approvals wait after this or another open request has come or gone. */
+  readonly approvalPauseMs?: number;
   /** A new key starts afresh. Without `readPermissionStatus`, only that unblocks a failed request. */
   readonly scopeKey?: string;
   readonly actions: AgentPermissionActionHandlers;
@@ -53,6 +58,8 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
   colors,
   actionsStyle,
   externallyResolving = false,
+  holdsApprovals = false,
+  approvalPauseMs = 0,
   scopeKey,
   actions: handlers,
 }: AgentPermissionFooterProps) {
@@ -67,6 +74,7 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
   const isExpired = useExpired(permission.expiresAt);
 
   const isAnswerable = permission.status === "pending" && !isConfirmed && !isExpired;
+  const isPaused = useApprovalPause(isAnswerable, approvalPauseMs);
   if (!isAnswerable && notice?.kind !== "permission-mode") return null;
 
   const isBusy = externallyResolving || inFlight !== null;
@@ -80,14 +88,18 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
   const closeReason = () => ticket.setReasonDraft(null);
 
   const answers = offeredAnswers({ toolName, toolInput }, isCodex, labels).map(
-    (answer): AgentPermissionAction => ({
-      id: answer.id,
-      label: answer.label,
-      tone: ACTION_TRAITS[answer.action].tone,
-      loading: inFlight === ACTION_TRAITS[answer.action].key,
-      disabled: isLocked,
-      onPress: () => send(answer),
-    }),
+    (answer): AgentPermissionAction => {
+      const { tone, key } = ACTION_TRAITS[answer.action];
+      const isHeld = tone !== "deny" && (holdsApprovals || isPaused);
+      return {
+        id: answer.id,
+        label: answer.label,
+        tone,
+        loading: inFlight === key,
+        disabled: isLocked || isHeld,
+        onPress: () => send(answer),
+      };
+    },
   );
   if (!isNativeApproval(toolInput)) {
     answers.push({

@@ -1,0 +1,29 @@
+/**
+ * Holds approvals back for a moment after an open request has come or gone. The others then stand at
+ * another place, and a press that was meant for one of them must not allow the next.
+ */
+import { createStore } from "@zanvo/zoda/lib/store";
+import { useStore } from "@zanvo/zoda/lib/useStore";
+import { useEffect, useLayoutEffect, useState } from "react";
+
+/** Counts the open requests that came or went, in all lists. */
+const moves = createStore(0);
+const countMove = () => moves.update((count) => count + 1);
+
+/** True while the approvals of this request have to wait. */
+export function useApprovalPause(isOpen: boolean, pauseMs: number): boolean {
+  const move = useStore(moves);
+  const [settledMove, setSettledMove] = useState(-1);
+  const pauses = isOpen && pauseMs > 0;
+  useLayoutEffect(() => {
+    if (!pauses) return;
+    countMove();
+    return countMove;
+  }, [pauses]);
+  useEffect(() => {
+    if (!pauses) return;
+    const timer = setTimeout(() => setSettledMove(move), pauseMs);
+    return () => clearTimeout(timer);
+  }, [pauses, pauseMs, move]);
+  return pauses && settledMove !== move;
+}
