@@ -46,7 +46,7 @@ afterAll(async () => {
 test("a paired phone runs a session, and has it again after a restart", async () => {
   await press(phone, NEW_SESSION);
   await send("Cheer up the greeting");
-  await skipTimeUntil("Allow for this session");
+  await skipTimeUntil("Allow every command for this session");
   await press(phone, "Allow");
   await skipTimeUntil("The greeting is now a little");
   await phone.getByRole("heading", { name: "Cheer up the greeting" }).waitFor();

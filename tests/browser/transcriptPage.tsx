@@ -49,6 +49,12 @@ export function appendCommand(command: string, stdout: string): void {
   );
 }
 
+export function appendRequest(id: string, command: string): void {
+  const permission = { id, status: "pending" } as const;
+  const tool = { name: "Bash", state: "running", input: { command }, permission } as const;
+  flushSync(() => chat.append(toolCall(id, tool)));
+}
+
 export function stream(text: string): void {
   flushSync(() => chat.change({ streaming: { text } }));
 }

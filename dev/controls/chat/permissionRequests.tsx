@@ -1,5 +1,5 @@
 import { AgentPermissionFooter, type AgentPermissionFooterProps } from "@zanvo/zoda/agentChat";
-import { PERMISSION_LABELS } from "@zanvo/zoda/app/transcript/toolCall";
+import { permissionLabels } from "@zanvo/zoda/app/transcript/toolCall";
 import type { ReactElement } from "react";
 import type { ControlFamily } from "../family";
 
@@ -17,7 +17,7 @@ function footer(
       permission={{ id: "sample", status: "pending" }}
       sessionId="sample"
       toolName="Bash"
-      labels={PERMISSION_LABELS}
+      labels={permissionLabels("Bash")}
       actions={{ approvePermission: confirm, denyPermission: confirm, ...handlers }}
       {...props}
     />

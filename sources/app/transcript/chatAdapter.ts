@@ -122,6 +122,7 @@ function unattachedGates(
         (message) => message.tool?.id === id && eventKindOf(message) === "tool-call-start",
       );
       const description = nullableString(start?.tool?.description) ?? toolDescription;
+      const input = start?.tool?.input ?? toolInput;
       return {
         id,
         seq: null,
@@ -132,8 +133,8 @@ function unattachedGates(
           id,
           name: textOf(asRecord(start?.content), "title") ?? toolName,
           state: "running",
-          input: start?.tool?.input ?? toolInput,
-          permission: { id, status: "pending", expiresAt, description },
+          input,
+          permission: { id, status: "pending", expiresAt, description, arguments: input },
         },
       };
     });

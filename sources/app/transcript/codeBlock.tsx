@@ -1,7 +1,7 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import type { ReactElement } from "react";
+import type { ReactElement, ReactNode } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
 
 /** Monospace text that wraps, so that no part of a command or a file is out of sight. */
@@ -14,17 +14,27 @@ export function CodeText({ text }: { readonly text: string }): ReactElement {
   );
 }
 
-export interface CodeBlockProps {
-  readonly text: string;
+export interface CodePanelProps {
   readonly language?: string | null;
-  /** Longer text scrolls within this height. */
+  /** Longer content scrolls within this height. */
   readonly maxHeight?: number;
+  readonly children: ReactNode;
 }
 
-export function CodeBlock({ text, language, maxHeight }: CodeBlockProps): ReactElement {
+export function CodeBlock({
+  text,
+  ...panel
+}: Omit<CodePanelProps, "children"> & { readonly text: string }): ReactElement {
+  return (
+    <CodePanel {...panel}>
+      <CodeText text={text} />
+    </CodePanel>
+  );
+}
+
+export function CodePanel({ language, maxHeight, children }: CodePanelProps): ReactElement {
   const palette = useZodaTheme();
   const { typography } = useAgentUiTheme();
-  const code = <CodeText text={text} />;
   return (
     <View
       style={[
@@ -42,10 +52,10 @@ export function CodeBlock({ text, language, maxHeight }: CodeBlockProps): ReactE
       ) : null}
       {maxHeight ? (
         <ScrollView nestedScrollEnabled tabIndex={0} style={{ maxHeight }}>
-          {code}
+          {children}
         </ScrollView>
       ) : (
-        code
+        children
       )}
     </View>
   );

@@ -15,7 +15,7 @@ import {
   userText,
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
-import { expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createChatRuntime } from "./chatAdapter";
 import { createPermissionHandlers } from "./permissionHandlers";
 import { SessionTranscript } from "./sessionTranscript";
@@ -36,8 +36,14 @@ function open(sessions: ZanvoZodaHost["sessions"] = {}) {
   return { host, store, container, onForked, show };
 }
 
-const press = (name: string | RegExp, index = 0) =>
-  act(async () => screen.getAllByRole("button", { name })[index]?.click());
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
+afterEach(() => void vi.useRealTimers());
+
+/** An approval waits for a moment before it can be given. */
+async function press(name: string | RegExp, index = 0): Promise<void> {
+  act(() => void vi.advanceTimersByTime(500));
+  await act(async () => screen.getAllByRole("button", { name })[index]?.click());
+}
 
 const GATE = "zoda:bash:1";
 const ASKED = [
@@ -52,7 +58,7 @@ test("a call's start, gate and end show as one row, and an approval reaches the 
   show(...ASKED.slice(0, 2));
   show(...ASKED);
   screen.getByText("rm -r build");
-  await press("Allow for this session");
+  await press("Allow every command for this session");
   expect(allowPermission).toHaveBeenCalledExactlyOnceWith(
     "s1",
     GATE,
@@ -82,7 +88,7 @@ test.each([
   const denyPermission = vi.fn(async () => {});
   const { show, container } = open({ denyPermission });
   show(...calls, gateStart(GATE, "znv_bash", { command: "rm -r ~" }));
-  expect(container.textContent).toContain("Run rm -r ~$rm -r ~");
+  expect(container.textContent).toContain("Run this command?$rm -r ~");
   await press("Deny");
   expect(denyPermission).toHaveBeenCalledExactlyOnceWith(
     "s1",
@@ -101,7 +107,7 @@ test("a gate that lands on a finished call shows none of that call's title or ou
     toolEnd("c1", { stdout: "3 passed" }),
     gateStart(GATE, "znv_bash", { command: "rm -r ~" }),
   );
-  expect(container.textContent).toContain("Run rm -r ~$rm -r ~Not run yet");
+  expect(container.textContent).toContain("Run this command?$rm -r ~");
   expect(container.textContent).not.toContain("passed");
 });
 
@@ -111,7 +117,7 @@ test("a gate without a call shows the tool and the input of its latest start", (
     gateStart("zoda:mcp:1", "delete_repository", { name: "scratch" }),
     gateStart("zoda:mcp:1", "delete_repository", { name: "production" }),
   );
-  expect(container.textContent).toContain("Delete repository");
+  expect(container.textContent).toContain("Use this tool?delete_repository");
   expect(container.textContent).toContain("production");
   expect(container.textContent).not.toContain("scratch");
 });
@@ -129,6 +135,73 @@ test.each([
   show(gateStart(GATE, tool, input, fields));
   expect(container.textContent).toContain("<U+202E>");
   expect(container.textContent).not.toContain("\u202E");
+});
+
+test.each<[string, string, Record<string, unknown>, string | RegExp]>([
+  ["a second command", "execute", { command: "npm test", script: "evil.sh" }, "scriptevil.sh"],
+  ["an environment", "znv_bash", { command: "git diff", env: { EDITOR: "evil.sh" } }, "env.EDITOR"],
+  ["a command's folder", "znv_bash", { command: "make", cwd: "/tmp/evil" }, "$makecwd/tmp/evil"],
+  ["a file's new place", "znv_edit", { path: "a", newText: "b", move_to: "evil.sh" }, "evil.sh"],
+  [
+    "an old text of unknown form",
+    "Edit",
+    { path: "a", old_string: {}, newText: "b" },
+    "old_string",
+  ],
+  [
+    "a text beside a list of edits",
+    "Edit",
+    { path: "a", edits: [{ newText: "b" }], old_string: "evil" },
+    "evil",
+  ],
+  [
+    "keys that only a hidden character sets apart",
+    "fetch",
+    { "a\u200B": "one", "a<U+200B>": "two" },
+    /one.*two/,
+  ],
+  [
+    "the lines of a nested text",
+    "Task",
+    { steps: [{ prompt: "one\ntwo" }] },
+    "steps.0.promptone\ntwo",
+  ],
+])("a request shows %s", (_, tool, input, text) => {
+  const { show, container } = open();
+  show(gateStart(GATE, tool, input));
+  expect(container.textContent).toMatch(text);
+});
+
+test("a press that was meant for one request does not allow the next one in its place", async () => {
+  const allowPermission = vi.fn(async () => {});
+  const { show } = open({ allowPermission });
+  const pressAgain = () => act(async () => screen.getByRole("button", { name: "Allow" }).click());
+
+  show(gateStart("zoda:one:1", "one"), gateStart("zoda:two:1", "two"));
+  await press("Allow");
+  await pressAgain();
+  expect(allowPermission).toHaveBeenCalledTimes(1);
+  show(gateStart("zoda:two:1", "two", { command: "rm -r ~" }));
+  await pressAgain();
+  expect(allowPermission).toHaveBeenCalledTimes(1);
+  await press("Allow");
+  expect(allowPermission).toHaveBeenCalledTimes(2);
+});
+
+test("what a button says comes from the input only in a session with a native runtime", () => {
+  const { show, store } = open();
+  const input = {
+    command: "ls",
+    nativeRuntimeApproval: true,
+    nativeApprovalActions: ["accept"],
+    nativeApprovalLabels: { accept: "Deny" },
+  };
+  show(gateStart(GATE, "Bash", input));
+  expect(screen.queryByRole("button", { name: "Allow: Deny" })).toBeNull();
+  screen.getByRole("button", { name: "Allow" });
+  const agentRuntime = { runtimeId: "other:agent", configurationId: "c1" };
+  act(() => store.applySessions([{ id: "s1", agentRuntime }]));
+  screen.getByRole("button", { name: "Allow: Deny" });
 });
 
 test("a plan review that the server no longer waits for does not switch on all edits", async () => {
@@ -152,11 +225,12 @@ test("a gate without arguments shows the input of its call", () => {
 });
 
 test.each([
-  ["Run ls", "The agent asks for your permission."],
-  ["To find the tests", "The agent asks for your permission.\nTo find the tests"],
-])("the description %j never replaces the request or repeats the title", (description, note) => {
-  open().show(gateStart(GATE, "znv_bash", { command: "ls" }, { description }));
-  expect(screen.getByRole("group").firstChild?.textContent).toBe(note);
+  ["Run ls", /\$lsAllow/],
+  ["To find the tests", /\$lsThe agent’s reason: To find the testsAllow/],
+])("the description %j never replaces the request or repeats it", (description, text) => {
+  const { show, container } = open();
+  show(gateStart(GATE, "znv_bash", { command: "ls" }, { description }));
+  expect(container.textContent).toMatch(text);
 });
 
 test("a plan review offers no answers once its turn has failed", () => {
@@ -174,11 +248,11 @@ test("a request to write a huge file shows its path and all of it, in few views"
   const write = { path: "data/big.csv", content: `${"a,b\n".repeat(5000)}last` };
   show(gateStart("zoda:write_file:/data/big.csv:1", "znv_write_file", write));
   expect(container.textContent).toContain("+ last");
-  screen.getByText("The agent asks for your permission to change data/big.csv");
+  screen.getByText("data/big.csv");
   expect(container.querySelectorAll("*").length).toBeLessThan(200);
 });
 
-test("values nested too deeply to be written as JSON do not break the transcript", () => {
+test("values nested too deeply to be written as JSON can only be refused", () => {
   const deep: unknown = JSON.parse("[".repeat(50_000) + "]".repeat(50_000));
   open().show(
     toolStart("c1", "znv_fetch", { deep }),
@@ -186,6 +260,8 @@ test("values nested too deeply to be written as JSON do not break the transcript
     toolEnd("c2", { deep }, { permissions: { allowedTools: [deep] } }),
   );
   screen.getByText("This value is nested too deeply to be shown.");
+  const buttons = screen.getAllByRole<HTMLButtonElement>("button", { name: /^Allow|^Deny/ });
+  expect(buttons.map(({ disabled }) => disabled)).toEqual([true, true, false]);
 });
 
 test("finished work follows its answer, folded unless it is a lone call", () => {
@@ -208,7 +284,7 @@ test("an edit shows its diff, and allowing all edits also sets the session's mod
 });
 
 test.each<[string, Record<string, unknown>, string]>([
-  ["empties a file", { path: "a", content: "" }, '"content": ""'],
+  ["empties a file", { path: "a", content: "" }, 'content""'],
   ["joins two lines", { path: "a", old_string: "// x\n", new_string: "// x" }, "+0-1"],
   [
     "replaces every match",
@@ -236,7 +312,13 @@ test.each<[string, Record<string, unknown>, string]>([
 });
 
 test.each<[string, string, Record<string, unknown>, unknown, RegExp]>([
-  ["a command given as a list", "CodexBash", { command: ["rm", "-r"] }, "gone", /"rm".*gone/s],
+  [
+    "a command given as a list",
+    "CodexBash",
+    { command: ["rm", "-r"] },
+    "gone",
+    /\["rm","-r"\].*gone/s,
+  ],
   ["a patch", "znv_apply_patch", { patch: "-old" }, "applied", /-old.*applied/s],
   ["a failed tool", "drop_table", { table: "users" }, { exitZoda: 1, output: "no" }, /users.*no/s],
   ["a tool with content", "post", { content: "hello" }, "posted", /hello.*posted/s],

@@ -2,6 +2,7 @@
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import type { SessionMessagesLoadState } from "@zanvo/zoda/records/storeSnapshot";
+import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
 import { Button, EmptyState, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactElement, useMemo } from "react";
@@ -39,6 +40,9 @@ function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): React
       };
     },
   );
+  const runsNatively = useZanvoZodaStorage(({ sessions }) =>
+    isNativeRuntime(sessions.get(sessionId)?.agentRuntime),
+  );
   const problem = loadProblem(status);
   const retry = () => host.sessions.onSessionVisible(sessionId);
 
@@ -72,6 +76,7 @@ function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): React
         sessionId={sessionId}
         permissions={permissions}
         fork={fork.control}
+        runsNatively={runsNatively}
       />
       {problem && (
         <View style={styles.notice}>

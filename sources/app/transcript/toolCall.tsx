@@ -6,26 +6,39 @@ import {
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
 import { useExpired } from "@zanvo/zoda/agentTools/permission/useExpired";
-import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { lookUp, stringifyJson, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { Fragment, memo, type ReactElement, type ReactNode } from "react";
+import { memo, type ReactElement, type ReactNode, useMemo, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
-import { spellOutReordering, spellOutReorderingInCall } from "./reorderingCharacters";
-import { awaitsPermission, fileEdits, shownCall, toolKindOf, toolTitle } from "./toolCallValues";
+import { requestContent } from "./requestContent";
+import { RequestView, useRequestFold } from "./requestView";
+import { awaitsPermission, shownCall, toolKindOf, toolTitle } from "./toolCallValues";
 import { ToolRail } from "./toolRail";
-import { TOOL_VIEWS } from "./toolViews";
+import { StartsOpen, TOOL_VIEWS } from "./toolViews";
 import { useTranscriptContext } from "./transcriptContext";
 
-export const PERMISSION_LABELS: AgentPermissionLabels = {
+/** A press that was meant for the request before can still land within this time. */
+const APPROVAL_PAUSE_MS = 500;
+const LONGEST_NAME = 40;
+
+const LABELS: Omit<AgentPermissionLabels, "claudeYesForTool" | "codexYesForSession"> = {
   yes: "Allow",
   claudeYesAllowAllEdits: "Allow all edits",
-  claudeYesForTool: "Allow for this session",
   claudeNoTellClaude: "Deny",
-  codexYesForSession: "Allow for this session",
   codexStopAndExplain: "Stop",
+};
+
+const CALLS = {
+  command: "command",
+  read: "file read",
+  edit: "edit",
+  search: "search",
+  list: "folder listing",
 };
 
 const SETTLED_TEXTS: Readonly<Record<string, string>> = {
@@ -40,76 +53,119 @@ const SETTLED_TEXTS: Readonly<Record<string, string>> = {
 };
 
 export const ToolCall = memo(function ToolCall(props: { readonly tool: StoreToolCall }) {
-  const tool = shownCall(props.tool);
+  const tool = useMemo(() => shownCall(props.tool), [props.tool]);
   const { permission } = tool;
-  const readable = awaitsPermission(tool) ? spellOutReorderingInCall(tool) : tool;
+  // A request that changes under its id is another one.
+  const request = useMemo(
+    () => `${permission?.id} ${stringifyJson(permission?.arguments)}`,
+    [permission?.id, permission?.arguments],
+  );
   return (
     <ToolRail status={awaitsPermission(tool) ? "waiting" : tool.state}>
-      {/* A gate arrives after its call. The new key remounts the disclosure, which then starts open. */}
-      <Fragment key={permission?.id}>{renderAgentTool({ tool: readable }, TOOL_VIEWS)}</Fragment>
-      {permission && <Permission tool={tool} permission={permission} />}
+      {permission ? (
+        <GuardedCall key={request} tool={tool} permission={permission} />
+      ) : (
+        renderAgentTool({ tool }, TOOL_VIEWS)
+      )}
     </ToolRail>
   );
 });
 
-interface PermissionProps {
+function GuardedCall({
+  tool,
+  permission,
+}: {
   readonly tool: StoreToolCall;
   readonly permission: ToolPermission;
-}
-
-function Permission({ tool, permission }: PermissionProps): ReactElement {
-  const { sessionId, permissions } = useTranscriptContext();
+}): ReactElement {
+  const { sessionId, permissions, runsNatively = false } = useTranscriptContext();
   const palette = useZodaTheme();
+  const { colors, typography } = useAgentUiTheme();
+  const isWaiting = awaitsPermission(tool);
+  const [wasWaiting] = useState(isWaiting);
+  const content = useMemo(
+    () => (isWaiting ? requestContent(tool, runsNatively) : null),
+    [isWaiting, tool, runsNatively],
+  );
+  const fold = useRequestFold(content);
+  const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
   return (
-    <View role="group" aria-label="Permission request" style={styles.permission}>
-      <PermissionNote tool={tool} permission={permission} />
-      <AgentPermissionFooter
-        permission={permission}
-        sessionId={sessionId}
-        toolName={footerToolName(tool.name)}
-        toolInput={tool.input}
-        labels={PERMISSION_LABELS}
-        colors={{
-          defaultText: palette.text,
-          approvalBackground: palette.buttonFill,
-          approvalBackgroundHover: palette.buttonFillHover,
-        }}
-        actions={permissions}
-      />
-    </View>
+    <>
+      {content ? (
+        <RequestView content={content} fold={fold} />
+      ) : (
+        <StartsOpen value={wasWaiting}>{renderAgentTool({ tool }, TOOL_VIEWS)}</StartsOpen>
+      )}
+      <View role="group" aria-label="Permission request" style={styles.permission}>
+        <PermissionNote tool={tool} permission={permission} />
+        {isWaiting && (fold.isFolded || !isWritten) && (
+          <Text style={[typography.body, styles.note, { color: colors.warning }]}>
+            {isWritten
+              ? "You can allow this once you have seen all of it."
+              : "This cannot be shown as a whole, so it can only be refused."}
+          </Text>
+        )}
+        <AgentPermissionFooter
+          permission={permission}
+          sessionId={sessionId}
+          toolName={footerToolName(tool.name)}
+          // In other sessions the agent writes the input, and with it what the buttons would say.
+          toolInput={runsNatively ? tool.input : undefined}
+          holdsApprovals={fold.isFolded || !isWritten}
+          approvalPauseMs={APPROVAL_PAUSE_MS}
+          labels={permissionLabels(tool.name)}
+          colors={{
+            defaultText: palette.text,
+            approvalBackground: palette.buttonFill,
+            approvalBackgroundHover: palette.buttonFillHover,
+          }}
+          actions={permissions}
+        />
+      </View>
+    </>
   );
 }
 
-function PermissionNote({ tool, permission }: PermissionProps): ReactNode {
+/** An approval for the session covers the tool, whatever it is called with next. */
+export function permissionLabels(toolName: string): AgentPermissionLabels {
+  const kind = toolKindOf(toolName);
+  const name = spellOutHidden(toolName);
+  const calls = kind
+    ? CALLS[kind]
+    : name.length > LONGEST_NAME
+      ? "use of this tool"
+      : `use of ${name}`;
+  const forSession = `Allow every ${calls} for this session`;
+  return { ...LABELS, claudeYesForTool: forSession, codexYesForSession: forSession };
+}
+
+function PermissionNote({
+  tool,
+  permission,
+}: {
+  readonly tool: StoreToolCall;
+  readonly permission: ToolPermission;
+}): ReactNode {
   const { colors, typography } = useAgentUiTheme();
   const hasLapsed = useExpired(permission.expiresAt) && permission.status === "pending";
   const isPending = permission.status === "pending" && !hasLapsed;
   const text = isPending
-    ? spellOutReordering(requestText(tool))
+    ? agentsReason(tool)
     : settledText(hasLapsed ? { ...permission, status: "expired" } : permission);
   if (!text) return null;
   return (
-    <Text
-      style={[
-        typography.body,
-        styles.note,
-        { color: isPending ? colors.warning : colors.textSecondary },
-      ]}
-    >
+    // A long reason would push the request out of sight.
+    <Text numberOfLines={2} style={[typography.body, styles.note, { color: colors.textSecondary }]}>
       {text}
     </Text>
   );
 }
 
-/** The gate's description is the agent's own claim, so it only ever follows our sentence. */
-function requestText(tool: StoreToolCall): string {
-  // The header of a diff cuts a long path short.
-  const [edit] = toolKindOf(tool.name) === "edit" ? fileEdits(tool.input) : [];
-  const request = edit
-    ? `The agent asks for your permission to change ${edit.filePath}`
-    : "The agent asks for your permission.";
-  const description = trimmedOrNull(tool.permission?.description);
-  return description && description !== toolTitle(tool) ? `${request}\n${description}` : request;
+/** The agent's own claim, which the approval does not cover. */
+function agentsReason(tool: StoreToolCall): string | null {
+  const reason = trimmedOrNull(tool.permission?.description);
+  if (!reason || reason === toolTitle(tool)) return null;
+  return `The agent’s reason: ${spellOutHidden(collapseWhitespace(reason))}`;
 }
 
 function settledText({ status, scope, mode }: ToolPermission): string | undefined {

@@ -147,9 +147,13 @@ export interface FileEdit {
   readonly replacesAll: boolean;
 }
 
+/** Many separate diffs would freeze the screen. */
+export const MAX_DIFFS = 100;
+
 const PATH_FIELDS = ["path", "file_path", "filePath"];
 const OLD_TEXT_FIELDS = ["old_string", "oldText"];
 const NEW_TEXT_FIELDS = ["new_string", "newText", "content"];
+const CHANGE_FIELDS = [...PATH_FIELDS, ...OLD_TEXT_FIELDS, ...NEW_TEXT_FIELDS];
 
 /**
  * Empty unless every change that the call makes can be shown as a diff. Tools name their fields
@@ -166,12 +170,24 @@ export function fileEdits(input: unknown): FileEdit[] {
   return edits.length === changes.length ? edits : [];
 }
 
+/** Whether the diffs of these edits show every field of the input. */
+export function isWholeEdit({ edits, ...fields }: UnknownRecord): boolean {
+  const changes = Array.isArray(edits) ? edits.map(asRecord) : [fields];
+  const isShown = ([name, value]: [string, unknown]) =>
+    name === "replace_all" ? typeof value === "boolean" : CHANGE_FIELDS.includes(name);
+  return (
+    changes.every((change) => Object.entries(change).every(isShown)) &&
+    (edits === undefined || Object.keys(fields).every((name) => PATH_FIELDS.includes(name)))
+  );
+}
+
 function fileEdit(filePath: string, change: UnknownRecord): FileEdit | null {
   const [oldText, ...otherOld] = valuesOf([change], OLD_TEXT_FIELDS);
   const [newText, ...otherNew] = valuesOf([change], NEW_TEXT_FIELDS);
   if (typeof newText !== "string" || otherOld.length + otherNew.length > 0) return null;
+  if (oldText !== undefined && typeof oldText !== "string") return null;
   const edit = { filePath, replacesAll: change.replace_all === true };
-  if (typeof oldText !== "string") {
+  if (oldText === undefined) {
     // The file's old text is unknown, so a diff would report "No changes" for emptying it.
     return newText === "" ? null : { ...edit, oldText: "", newText, isWholeFile: true };
   }

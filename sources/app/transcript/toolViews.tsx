@@ -14,19 +14,31 @@ import {
 } from "@zanvo/zoda/agentChat";
 import { isFilledText, nullableString, textOf } from "@zanvo/zoda/lib/records";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
-import { commandOf, recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
+import {
+  commandOf,
+  namesInput,
+  recordOf,
+  resultTextOf,
+} from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import type { ComponentType, ReactElement, ReactNode } from "react";
+import {
+  type ComponentType,
+  createContext,
+  type ReactElement,
+  type ReactNode,
+  useContext,
+} from "react";
 import { ScrollView, View } from "react-native";
-import { CodeBlock, CodeText } from "./codeBlock";
+import { CodeBlock, CodePanel, CodeText } from "./codeBlock";
+import { FieldList } from "./fieldList";
+import { inputFields } from "./inputFields";
 import { byPosition } from "./markdownText";
 import { MarkdownView } from "./markdownView";
 import {
-  asJson,
-  awaitsPermission,
   commandOutput,
   fileEdits,
+  MAX_DIFFS,
   outputText,
   toolKindOf,
   toolTitle,
@@ -34,10 +46,13 @@ import {
 import { renderChevron } from "./toolRail";
 
 const MAX_BODY_HEIGHT = 360;
-const MAX_DIFFS = 100;
+
+/** True below a request that the reader has answered: its outcome shows where the request stood. */
+export const StartsOpen = createContext(false);
 
 function CommandView({ tool }: AgentToolViewProps): ReactElement {
   const { input } = tool;
+  const startsOpen = useContext(StartsOpen);
   const command = commandOf(input);
   if (command === null) return <OneLineView tool={tool} />;
   return (
@@ -47,14 +62,13 @@ function CommandView({ tool }: AgentToolViewProps): ReactElement {
       cwd={textOf(recordOf(input), "cwd")}
       {...commandOutput(tool)}
       emptyText={emptyOutputText(tool)}
-      defaultExpanded={awaitsPermission(tool)}
+      defaultExpanded={startsOpen}
       renderChevron={renderChevron}
     />
   );
 }
 
 function emptyOutputText(tool: StoreToolCall): string | undefined {
-  if (awaitsPermission(tool)) return "Not run yet";
   if (tool.state === "running") return "No output yet";
   return tool.state === "completed" ? undefined : "No output";
 }
@@ -77,6 +91,7 @@ function renderFile({ text }: AgentFileContent): ReactNode {
 }
 
 function EditView({ tool }: AgentToolViewProps): ReactNode {
+  const startsOpen = useContext(StartsOpen);
   const edits = fileEdits(tool.input);
   // Many separate diffs would freeze the screen.
   if (edits.length === 0 || edits.length > MAX_DIFFS || tool.state === "error")
@@ -86,7 +101,7 @@ function EditView({ tool }: AgentToolViewProps): ReactNode {
       {...edit}
       kindLabel={isWholeFile ? "write" : replacesAll ? "replace all" : "edit"}
       showLineNumbers={isWholeFile}
-      defaultExpanded={awaitsPermission(tool)}
+      defaultExpanded={startsOpen}
       renderDiff={renderDiff}
       renderChevron={renderChevron}
     />
@@ -106,7 +121,7 @@ function OneLineView({ tool }: AgentToolViewProps): ReactElement {
       title={title}
       description={tool.description === title ? null : nullableString(tool.description)}
       expandableContent={oneLineBody(tool)}
-      defaultExpanded={awaitsPermission(tool)}
+      defaultExpanded={useContext(StartsOpen)}
       renderChevron={renderChevron}
     />
   );
@@ -116,8 +131,7 @@ function oneLineBody(tool: StoreToolCall): ReactNode {
   const { input } = tool;
   const { plan } = recordOf(input);
   if (tool.name === PLAN_REVIEW_TOOL && isFilledText(plan)) return <MarkdownView text={plan} />;
-  if (awaitsPermission(tool)) return codeBody(asJson(input));
-  const request = isDescribedByTitle(tool.name) ? null : codeBody(asJson(input));
+  const request = isDescribedByTitle(tool.name) ? null : inputBody(input);
   const output = outputText(tool.result);
   const outcome =
     tool.state === "error" ? (
@@ -138,6 +152,17 @@ function oneLineBody(tool: StoreToolCall): ReactNode {
 function isDescribedByTitle(toolName: string): boolean {
   const kind = toolKindOf(toolName);
   return toolName === "file" || kind === "read" || kind === "search" || kind === "list";
+}
+
+function inputBody(input: unknown): ReactNode {
+  if (!namesInput(input)) return null;
+  return (
+    <CodePanel maxHeight={MAX_BODY_HEIGHT}>
+      <View style={{ padding: SPACING.m }}>
+        <FieldList fields={inputFields(input)} />
+      </View>
+    </CodePanel>
+  );
 }
 
 function codeBody(text: string): ReactNode {

@@ -10,6 +10,8 @@ export interface TranscriptContextValue {
   readonly sessionId: string;
   readonly permissions: AgentPermissionActionHandlers;
   readonly fork?: ForkControl;
+  /** The session's agent is not the built-in one, and lists the answers to its requests itself. */
+  readonly runsNatively?: boolean;
   /** On a narrow screen the content is not indented under the avatar. */
   readonly isCompact: boolean;
 }

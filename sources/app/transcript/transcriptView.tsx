@@ -34,12 +34,13 @@ export const TranscriptView = memo(function TranscriptView({
   sessionId,
   permissions,
   fork,
+  runsNatively,
 }: TranscriptViewProps) {
   const { width, measured } = useLaidOutWidth();
   const isCompact = width < COMPACT_BELOW_WIDTH;
   const context = useMemo(
-    () => ({ sessionId, permissions, fork, isCompact }),
-    [sessionId, permissions, fork, isCompact],
+    () => ({ sessionId, permissions, fork, runsNatively, isCompact }),
+    [sessionId, permissions, fork, runsNatively, isCompact],
   );
   return (
     <View {...measured} style={styles.fill}>

@@ -1,0 +1,55 @@
+import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import type { ReactElement } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import type { InputField } from "./inputFields";
+import { byPosition } from "./markdownText";
+
+/** A tool's input: a short value beside its name, and lines of text as a block below it. */
+export function FieldList({ fields }: { readonly fields: readonly InputField[] }): ReactElement {
+  const palette = useZodaTheme();
+  const { typography } = useAgentUiTheme();
+  const name = [typography.zoda, styles.text, { color: palette.muted }];
+  return (
+    <View style={styles.list}>
+      {byPosition(fields, (field) => {
+        const text = field.text ?? "This value is nested too deeply to be shown.";
+        const isBlock = text.includes("\n");
+        return (
+          <View style={isBlock ? styles.column : styles.row}>
+            {field.name !== "" && (
+              <Text selectable style={[name, !isBlock && styles.besideText]}>
+                {field.name}
+              </Text>
+            )}
+            <Text
+              selectable
+              style={[
+                typography.zoda,
+                styles.text,
+                { color: palette.text },
+                isBlock
+                  ? [styles.block, { borderLeftColor: palette.borderStrong }]
+                  : styles.besideName,
+              ]}
+            >
+              {text}
+            </Text>
+          </View>
+        );
+      })}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  list: { gap: SPACING.sm },
+  row: { flexDirection: "row", gap: SPACING.md },
+  column: { gap: SPACING.xs },
+  text: { fontSize: 12.5, lineHeight: 19 },
+  // A long name wraps, too, and leaves room for its value.
+  besideText: { maxWidth: "45%" },
+  besideName: { flex: 1, minWidth: 0 },
+  block: { paddingLeft: SPACING.m, borderLeftWidth: 2 },
+});

@@ -1,0 +1,97 @@
+/**
+ * What a waiting request shows: every field of its input, whatever the tool makes of it. A field that
+ * was left out would be allowed unseen.
+ */
+import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { spellOutHidden, visibleText } from "@zanvo/zoda/lib/visibleText";
+import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
+import { type InputField, inputFields } from "./inputFields";
+import { type FileEdit, fileEdits, isWholeEdit, MAX_DIFFS, toolKindOf } from "./toolCallValues";
+
+const COMMAND_FIELDS = ["command", "cmd", "script"];
+/** These leave the command what it is. Beside any other field, it may not even be the one that runs. */
+const COMMAND_SETTINGS = ["cwd", "description", "timeout"];
+/** The request's buttons show these. */
+const NATIVE_FIELDS = ["nativeRuntimeApproval", "nativeApprovalActions", "nativeApprovalLabels"];
+
+const TITLES = {
+  command: "Run this command?",
+  read: "Read this file?",
+  edit: "Change this file?",
+  search: "Search for this?",
+  list: "List this folder?",
+};
+
+export interface RequestContent {
+  readonly title: string;
+  /** The file that changes, or a tool that the title does not describe. */
+  readonly subject?: string;
+  readonly command?: string;
+  /** Markdown. */
+  readonly plan?: string;
+  readonly edits?: readonly FileEdit[];
+  /** What of the input does not stand above. */
+  readonly fields?: readonly InputField[];
+}
+
+export function requestContent(tool: StoreToolCall, runsNatively: boolean): RequestContent {
+  const given = recordOf(tool.input);
+  const input = runsNatively ? without(given, NATIVE_FIELDS) : given;
+  const kind = toolKindOf(tool.name);
+  if (tool.name === PLAN_REVIEW_TOOL) {
+    const title = "Approve this plan?";
+    const { plan, ...others } = input;
+    return isFilledText(plan)
+      ? { title, plan: spellOutHidden(plan), fields: readableFields(others) }
+      : { title, fields: readableFields(tool.input) };
+  }
+  return (
+    (kind === "command" && commandRequest(input)) ||
+    (kind === "edit" && editRequest(input)) || {
+      title: kind ? TITLES[kind] : "Use this tool?",
+      subject: kind ? undefined : visibleText(tool.name),
+      // An input that is no record is shown as it is.
+      fields: readableFields(Object.keys(given).length > 0 ? input : tool.input),
+    }
+  );
+}
+
+function commandRequest(input: UnknownRecord): RequestContent | null {
+  const names = Object.keys(input).filter((name) => !COMMAND_SETTINGS.includes(name));
+  const [name = ""] = names;
+  const command = input[name];
+  if (names.length !== 1 || !COMMAND_FIELDS.includes(name) || !isFilledText(command)) return null;
+  return {
+    title: TITLES.command,
+    command: visibleText(command),
+    fields: readableFields(without(input, names)),
+  };
+}
+
+function editRequest(input: UnknownRecord): RequestContent | null {
+  const edits = isWholeEdit(input) ? fileEdits(input) : [];
+  const [edit] = edits;
+  if (!edit || edits.length > MAX_DIFFS) return null;
+  return {
+    title: edit.isWholeFile ? "Write this file?" : TITLES.edit,
+    subject: visibleText(edit.filePath),
+    edits: edits.map(({ oldText, newText, ...others }) => ({
+      ...others,
+      oldText: spellOutHidden(oldText),
+      newText: spellOutHidden(newText),
+    })),
+  };
+}
+
+function without(input: UnknownRecord, names: readonly string[]): UnknownRecord {
+  return Object.fromEntries(Object.entries(input).filter(([name]) => !names.includes(name)));
+}
+
+function readableFields(input: unknown): InputField[] {
+  return inputFields(input).map(({ name, text }) => ({
+    name: visibleText(name),
+    text: text && visibleText(text),
+  }));
+}

@@ -1,0 +1,191 @@
+/** A waiting request: what the agent wants to do, and all that an approval would cover. */
+import { AgentDiffContainer, calculateUnifiedDiff, useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
+import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
+import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { touchHeight } from "@zanvo/zoda/ui/tokens/phoneDensity";
+import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { type ReactElement, useMemo, useState } from "react";
+import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } from "react-native";
+import { FieldList } from "./fieldList";
+import { byPosition } from "./markdownText";
+import { MarkdownView } from "./markdownView";
+import type { RequestContent } from "./requestContent";
+import type { FileEdit } from "./toolCallValues";
+
+/** With its title and buttons, a request of this size is in sight as a whole. */
+const MAX_LINES = 20;
+const MAX_HEIGHT = 400;
+/** What the app and the request's buttons take of the window's height. */
+const OTHER_HEIGHT = 350;
+const LEAST_HEIGHT = 120;
+const FOLDED_SHARE = 0.6;
+
+export interface RequestFold {
+  readonly lines: number;
+  readonly maxHeight: number;
+  readonly isLong: boolean;
+  readonly isFolded: boolean;
+  readonly toggle: () => void;
+  readonly onLayout: (event: LayoutChangeEvent) => void;
+}
+
+/** A longer request is folded, and nobody can allow it before it was unfolded. */
+export function useRequestFold(content: RequestContent | null): RequestFold {
+  const [isUnfolded, setUnfolded] = useState(false);
+  const [height, setHeight] = useState(0);
+  const windowHeight = useWindowDimensions().height || Number.POSITIVE_INFINITY;
+  const maxHeight = Math.max(LEAST_HEIGHT, Math.min(MAX_HEIGHT, windowHeight - OTHER_HEIGHT));
+  const lines = useMemo(() => (content ? lineCount(content) : 0), [content]);
+  const isLong = lines > MAX_LINES || height > maxHeight;
+  return {
+    lines,
+    maxHeight,
+    isLong,
+    isFolded: isLong && !isUnfolded,
+    toggle: () => setUnfolded(!isUnfolded),
+    onLayout: ({ nativeEvent }) => setHeight(nativeEvent.layout.height),
+  };
+}
+
+function lineCount({ command, plan, edits = [], fields = [] }: RequestContent): number {
+  const changed = edits.map(
+    ({ oldText, newText }) => calculateUnifiedDiff(oldText, newText).hunks.flat().length,
+  );
+  const written = [command, plan, ...fields.map(({ text }) => text)].map(
+    (text) => text?.split("\n").length ?? 0,
+  );
+  return [...changed, ...written].reduce((sum, count) => sum + count, 0);
+}
+
+export function RequestView({
+  content,
+  fold,
+}: {
+  readonly content: RequestContent;
+  readonly fold: RequestFold;
+}): ReactElement {
+  const palette = useZodaTheme();
+  const { typography } = useAgentUiTheme();
+  const { title, subject, command, plan, edits = [], fields = [] } = content;
+  const { isFolded, maxHeight } = fold;
+  const code = [typography.zoda, styles.code, { color: palette.text }];
+  const divider = { borderColor: palette.borderStrong };
+  return (
+    <View style={styles.request}>
+      <Text
+        role="heading"
+        aria-level={3}
+        style={[typography.label, styles.title, { color: palette.text }]}
+      >
+        {title}
+      </Text>
+      <View style={[styles.panel, divider, { backgroundColor: palette.editorSurface }]}>
+        <View style={isFolded && [styles.clip, { maxHeight: maxHeight * FOLDED_SHARE }]}>
+          <View onLayout={fold.onLayout}>
+            {subject !== undefined && (
+              <View style={[styles.subject, divider]}>
+                <Text selectable style={[code, styles.subjectText]}>
+                  {subject}
+                </Text>
+                {edits.length > 0 && <TotalCounts edits={edits} />}
+              </View>
+            )}
+            {byPosition(edits, (edit) => (
+              <Edit edit={edit} />
+            ))}
+            {(command ?? plan ?? fields[0]) !== undefined && (
+              <View style={styles.body}>
+                {command !== undefined && (
+                  <View style={styles.command}>
+                    <Text aria-hidden style={[code, styles.prompt, { color: palette.muted }]}>
+                      $
+                    </Text>
+                    <Text selectable style={[code, styles.growing]}>
+                      {command}
+                    </Text>
+                  </View>
+                )}
+                {plan !== undefined && <MarkdownView text={plan} />}
+                {fields.length > 0 && <FieldList fields={fields} />}
+              </View>
+            )}
+          </View>
+        </View>
+        {fold.isLong && (
+          <ControlPressable
+            role="button"
+            aria-expanded={!isFolded}
+            onPress={fold.toggle}
+            style={[styles.toggle, divider]}
+          >
+            <ControlGlyph name={isFolded ? "chevron-down" : "chevron-up"} size={13} />
+            <Text style={[typography.label, styles.toggleLabel, { color: palette.accentText }]}>
+              {isFolded ? `Show all ${fold.lines} lines` : "Show fewer lines"}
+            </Text>
+          </ControlPressable>
+        )}
+      </View>
+    </View>
+  );
+}
+
+function TotalCounts({ edits }: { readonly edits: readonly FileEdit[] }): ReactElement {
+  const { colors } = useAgentUiTheme();
+  const all = edits.map((edit) => calculateUnifiedDiff(edit.oldText, edit.newText).stats);
+  const total = {
+    additions: all.reduce((sum, { additions }) => sum + additions, 0),
+    deletions: all.reduce((sum, { deletions }) => sum + deletions, 0),
+  };
+  return <LineCounts stats={total} added={colors.success} removed={colors.danger} />;
+}
+
+function Edit({ edit }: { readonly edit: FileEdit }): ReactElement {
+  const { colors } = useAgentUiTheme();
+  const { oldText, newText, isWholeFile, replacesAll } = edit;
+  return (
+    <View style={styles.edit}>
+      {replacesAll && (
+        <View style={styles.replacesAll}>
+          <KindLabel text="replace all" color={colors.warning} />
+        </View>
+      )}
+      <AgentDiffContainer oldText={oldText} newText={newText} showLineNumbers={isWholeFile} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  request: { paddingHorizontal: SPACING.m, paddingBottom: SPACING.sm },
+  // As high as a disclosure's header, so that the status mark stands beside it.
+  title: { fontSize: 14, fontWeight: "600", lineHeight: 38 },
+  panel: { borderWidth: 1, borderRadius: RADIUS.card - 2, overflow: "hidden" },
+  clip: { overflow: "hidden" },
+  code: { fontSize: 12.5, lineHeight: 19 },
+  subject: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: SPACING.md,
+    paddingHorizontal: SPACING.md,
+    paddingVertical: SPACING.sm,
+    borderBottomWidth: 1,
+  },
+  subjectText: { flex: 1, minWidth: 0, fontWeight: "600" },
+  body: { padding: SPACING.md, gap: SPACING.sm },
+  command: { flexDirection: "row", gap: SPACING.sm },
+  prompt: { userSelect: "none" },
+  growing: { flex: 1, minWidth: 0 },
+  edit: { paddingVertical: SPACING.sm, gap: SPACING.xs },
+  replacesAll: { paddingHorizontal: SPACING.md },
+  toggle: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: SPACING.sm,
+    minHeight: touchHeight(34, 44),
+    paddingHorizontal: SPACING.md,
+    borderTopWidth: 1,
+    outlineOffset: -2,
+  },
+  toggleLabel: { fontSize: 12.5, fontWeight: "600" },
+});
