@@ -4,6 +4,8 @@ import { useExtensionState } from "@zanvo/zoda/extensions/state/extensionStore";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useIsDataReady } from "@zanvo/zoda/hooks/storeHooks";
 import { useServerProjects } from "@zanvo/zoda/hooks/useServerProject";
+import { parseAppLink } from "@zanvo/zoda/lib/appLinks";
+import { createLog } from "@zanvo/zoda/lib/log";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { openMobileDrawerSheetFromLink } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
 import { ZodaSessionNotificationBridge } from "@zanvo/zoda/liveActivity/pipeline/sessionNotificationBridge";
@@ -19,6 +21,8 @@ import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
 import { type ReactElement, type ReactNode, useEffect, useLayoutEffect } from "react";
 import { useActivityCoversSession } from "./activity/useActivityCoversSession";
 import { useOpenSessionId } from "./navigation";
+
+const log = createLog("app links");
 
 export interface AccountServicesProps {
   readonly authorizedFetch: AuthorizedFetch;
@@ -74,6 +78,10 @@ function startPhoneServices(): () => void {
   return onLink(followLink);
 }
 
-function followLink(link: string | null): void {
-  if (!openMobileDrawerSheetFromLink(link)) void openCanonicalAppDeepLink(link, router.push);
+async function followLink(link: string | null): Promise<void> {
+  if (link === null || openMobileDrawerSheetFromLink(link)) return;
+  if (await openCanonicalAppDeepLink(link, router.push)) return;
+  // The link itself stays out of the log, because it may hold a pairing code.
+  const reason = parseAppLink(link) ? "links may not open its page" : "it is not for this app";
+  log.warn(`Ignored a link: ${reason}.`);
 }
