@@ -3,7 +3,7 @@ import { AccountMenuAction } from "@zanvo/zoda/accountScreens/accountMenu";
 import { StatusScreen } from "@zanvo/zoda/accountScreens/statusScreen";
 import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
 import { SignedInApp } from "@zanvo/zoda/app/signedInApp";
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
 import { StandardModal } from "@zanvo/zoda/ui/overlays/standardModal";

@@ -1,6 +1,7 @@
 /** Unlocks one of the phone's profiles, then shows its account. */
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
+
 import { nativeAccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { NativeAuthV3SetupScreen } from "@zanvo/zoda/phone/accounts/nativeAuthV3SetupScreen";
 import { PhoneProviders } from "@zanvo/zoda/phone/startup/embeddedMobileRoot";
 import { AboveKeyboard } from "@zanvo/zoda/platform/keyboard";

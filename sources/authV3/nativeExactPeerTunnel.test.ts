@@ -15,7 +15,8 @@ import { createSignalingService } from "../../dev/platform/signalingService";
 import { createNativeExactPeerTunnel, createNativePairedRawTunnel } from "./nativeExactPeerTunnel";
 import type { NativeAccountSessionAgent } from "./session/sessionAgent";
 import { decodeKey } from "./tunnel/nativeExactPeerTunnelMachine";
-import { type AccountProfileHeader, UnlockedAccountProfile } from "./vault/profileRecords";
+import type { AccountProfileHeader } from "./vault/profileRecords";
+import { UnlockedAccountProfile } from "./vault/unlockedProfile";
 
 vi.mock("@zanvo/zoda/platform/crypto", { spy: true });
 

@@ -33,7 +33,7 @@ import {
   waitForMachineIdentity,
 } from "./tunnel/nativeExactPeerTunnelMachine";
 import type { ProtectedTunnelBinding } from "./tunnel/protectedTunnelChannelKeys";
-import type { UnlockedAccountProfile } from "./vault/profileRecords";
+import type { UnlockedAccountProfile } from "./vault/unlockedProfile";
 import { deriveX25519PublicKey } from "./x25519";
 
 const KEY_BYTES = 32;

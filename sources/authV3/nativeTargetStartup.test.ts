@@ -10,7 +10,8 @@ import {
   runNativeRuntimeStartupAttempt,
   waitForOnPhoneTargetReady,
 } from "./nativeTargetStartup";
-import type { AccountProfileHeader, UnlockedAccountProfile } from "./vault/profileRecords";
+import type { AccountProfileHeader } from "./vault/profileRecords";
+import type { UnlockedAccountProfile } from "./vault/unlockedProfile";
 
 const profile = (profileId: string, change: Partial<AccountProfileHeader> = {}) =>
   ({

@@ -4,11 +4,8 @@ import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { DEFAULT_STANDALONE_SERVER_URL } from "./account/serverConnectionDefaults";
 import { isServerUnavailableError } from "./account/serverUnavailable";
-import type {
-  AccountProfileHeader,
-  TransportPreference,
-  UnlockedAccountProfile,
-} from "./vault/profileRecords";
+import type { AccountProfileHeader, TransportPreference } from "./vault/profileRecords";
+import type { UnlockedAccountProfile } from "./vault/unlockedProfile";
 
 /**
  * Start-up checks for Run here, where the phone is its own machine: the companion app "Zanvo

@@ -1,10 +1,10 @@
 import { createNativeExactPeerTunnel } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
-import {
-  type AccountProfileHeader,
-  type AccountProfileSecrets,
-  UnlockedAccountProfile,
+import type {
+  AccountProfileHeader,
+  AccountProfileSecrets,
 } from "@zanvo/zoda/authV3/vault/profileRecords";
 import type { AccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
+import { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { appConfig } from "@zanvo/zoda/platform/appConfig/index.memory";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {

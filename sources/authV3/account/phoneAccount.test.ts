@@ -4,8 +4,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vi
 import { type AccountServer, createAccountServer } from "../../../dev/platform/accountServer";
 import { type RunningServer, serve } from "../../../dev/platform/serve";
 import { NativeAccountSessionAgent } from "../session/sessionAgent";
-import type { AccountProfileSecrets, UnlockedAccountProfile } from "../vault/profileRecords";
+import type { AccountProfileSecrets } from "../vault/profileRecords";
 import { AccountProfileVault } from "../vault/profileVault";
+import type { UnlockedAccountProfile } from "../vault/unlockedProfile";
 import { createNativeAuthV3Account, recoverNativeAuthV3Account } from "./nativeAccount";
 
 const ACCESS_TOKEN_SECONDS = 900;

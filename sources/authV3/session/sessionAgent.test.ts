@@ -2,8 +2,8 @@ import { encodeBase64, encodeBase64Url, encodeUtf8 } from "@zanvo/zoda/lib/bytes
 import { cryptoReady, randomBytes, signingKeyPair } from "@zanvo/zoda/platform/crypto";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore/index.memory";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
-import type { UnlockedAccountProfile } from "../vault/profileRecords";
 import { AccountProfileVault } from "../vault/profileVault";
+import type { UnlockedAccountProfile } from "../vault/unlockedProfile";
 import { createDpopProof } from "./dpop";
 import { openEnrolledNativeAuthV3Session, refreshNativeAuthV3Session } from "./nativeSession";
 import { NativeAccountSessionAgent, nativeSessionRefreshes } from "./sessionAgent";

@@ -6,8 +6,8 @@ import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { isFilledText, isRecord, parseJson } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
-import type { UnlockedAccountProfile } from "../vault/profileRecords";
 import type { AccountProfileVault } from "../vault/profileVault";
+import type { UnlockedAccountProfile } from "../vault/unlockedProfile";
 import type { AccountAuthority } from "./accountSessionAgentTypes";
 import {
   createProfileDpopProof,

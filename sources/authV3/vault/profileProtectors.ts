@@ -15,13 +15,12 @@ import { PROFILE_UNLOCK_KEY_TAG } from "../crypto/contextTags";
 import { createPasskey, getPasskeyWrappingKey } from "./passkeys";
 import {
   type AccountProfileRecord,
-  decryptBytes,
-  encryptBytes,
   type ProfileProtection,
   type SealedPayload,
   type UnlockKeyProtector,
   validatePin,
 } from "./profileRecords";
+import { decryptBytes, encryptBytes } from "./profileSealing";
 
 /**
  * A profile's unlock key is never stored in the clear. Its primary protector wraps it under a

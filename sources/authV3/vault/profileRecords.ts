@@ -1,16 +1,7 @@
-/** The stored format of the phone's account profiles, with its encryption and validation. */
-import {
-  decodeAnyBase64,
-  decodeUtf8,
-  encodeBase64Url,
-  encodeUtf8,
-  wipe,
-} from "@zanvo/zoda/lib/bytes";
+/** The stored format of the phone's account profiles, with its validation. */
 import { isFilledText, parseJson } from "@zanvo/zoda/lib/records";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
-import { AEAD_NONCE_BYTES, openAead, randomBytes, sealAead } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
-import { PROFILE_PAYLOAD_TAG } from "../crypto/contextTags";
 
 export const PROFILE_RECORD_FORMAT = "zanvo-account-profile-v3";
 
@@ -117,101 +108,11 @@ const REQUIRED_SECRETS = [
   "cacheEncryptionKey",
 ] as const satisfies readonly (keyof AccountProfileSecrets)[];
 
-/**
- * An unlocked profile. All callers share this one object, so closing it revokes the secrets for all
- * of them at once.
- */
-export class UnlockedAccountProfile {
-  closed = false;
-
-  constructor(
-    readonly header: AccountProfileHeader,
-    readonly secrets: AccountProfileSecrets,
-    readonly unlockKey: Uint8Array,
-  ) {}
-
-  assertOpen(): void {
-    if (this.closed) throw new Error("Account profile is locked.");
-  }
-
-  close(): void {
-    if (this.closed) return;
-    this.closed = true;
-    wipe(this.unlockKey);
-    for (const name of Object.keys(this.secrets)) Reflect.set(this.secrets, name, "");
-    this.secrets.transportTickets = {};
-  }
-
-  /**
-   * Exports the unlock key, which lets the vault read and re-encrypt the secrets even after this
-   * object is closed.
-   */
-  exportSessionKey(): string {
-    this.assertOpen();
-    return encodeBase64Url(this.unlockKey);
-  }
-}
-
 /** Returns null unless the string is a profile record in this format. */
 export function parseProfileRecord(text: string): AccountProfileRecord | null {
   const record = parseJson(text);
   // Return the original rather than a parsed copy, to keep any fields that a newer client added.
   return v.is(recordSchema, record) ? record : null;
-}
-
-export function encryptBytes(
-  plaintext: Uint8Array,
-  key: Uint8Array,
-  associatedData: string,
-): SealedPayload {
-  const nonce = randomBytes(AEAD_NONCE_BYTES);
-  return {
-    nonce: encodeBase64Url(nonce),
-    ciphertext: encodeBase64Url(sealAead(plaintext, associatedData, nonce, key)),
-  };
-}
-
-export function decryptBytes(
-  sealed: SealedPayload,
-  key: Uint8Array,
-  associatedData: string,
-): Uint8Array {
-  const nonce = decodeAnyBase64(sealed.nonce);
-  const ciphertext = decodeAnyBase64(sealed.ciphertext);
-  const plaintext = nonce && ciphertext && openAead(ciphertext, associatedData, nonce, key);
-  if (!plaintext) throw unlockFailure();
-  return plaintext;
-}
-
-export function encryptJson(
-  value: unknown,
-  key: Uint8Array,
-  associatedData: string,
-): SealedPayload {
-  const plaintext = encodeUtf8(JSON.stringify(value));
-  try {
-    return encryptBytes(plaintext, key, associatedData);
-  } finally {
-    wipe(plaintext);
-  }
-}
-
-export function decryptJson(
-  sealed: SealedPayload,
-  key: Uint8Array,
-  associatedData: string,
-): unknown {
-  const plaintext = decryptBytes(sealed, key, associatedData);
-  const value = parseJson(decodeUtf8(plaintext) ?? "");
-  wipe(plaintext);
-  // The error from JSON.parse would quote the secrets, so throw our own.
-  if (value === undefined) throw unlockFailure();
-  return value;
-}
-
-/** The associated data that binds a payload to its profile. */
-export function profileAad(profileId: string): string {
-  return `${PROFILE_PAYLOAD_TAG}\0${profileId}`;
 }
 
 export function validateSecrets(secrets: AccountProfileSecrets): void {
@@ -252,8 +153,4 @@ export function required(value: string | null | undefined, name: string): string
   const trimmed = value?.trim();
   if (!trimmed) throw new Error(`${name} is required.`);
   return trimmed;
-}
-
-function unlockFailure(): Error {
-  return new Error("Account profile unlock failed.");
 }

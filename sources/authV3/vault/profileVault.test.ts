@@ -5,12 +5,8 @@ import { memorySecureItems, openSecureStore } from "@zanvo/zoda/platform/secureS
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { PROFILE_PASSKEY_TAG, PROFILE_UNLOCK_KEY_TAG } from "../crypto/contextTags";
 import type { ProfileStorage } from "./profileProtectors";
-import {
-  type AccountProfileSecrets,
-  encryptBytes,
-  profileAad,
-  validateSecrets,
-} from "./profileRecords";
+import { type AccountProfileSecrets, validateSecrets } from "./profileRecords";
+import { encryptBytes, profileAad } from "./profileSealing";
 import { AccountProfileVault, type NewAccountProfile } from "./profileVault";
 
 const INDEX = "zanvo.auth-v3.profile-index";

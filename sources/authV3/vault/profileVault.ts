@@ -21,19 +21,17 @@ import {
   type AccountProfileHeader,
   type AccountProfileRecord,
   type AccountProfileSecrets,
-  decryptJson,
-  encryptJson,
   PROFILE_RECORD_FORMAT,
   type ProfileProtection,
   parseProfileRecord,
-  profileAad,
   profileIdentity,
   required,
   type TransportPreference,
-  UnlockedAccountProfile,
   validatePin,
   validateSecrets,
 } from "./profileRecords";
+import { decryptJson, encryptJson, profileAad } from "./profileSealing";
+import { UnlockedAccountProfile } from "./unlockedProfile";
 
 const INDEX_ITEM = "zanvo.auth-v3.profile-index";
 const ACTIVE_ITEM = "zanvo.auth-v3.active-profile";

@@ -1,7 +1,7 @@
 import { createNativeAuthV3Account } from "@zanvo/zoda/authV3/account/nativeAccount";
 import { createNativeExactPeerTunnel } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { AccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore/index.memory";
 import {

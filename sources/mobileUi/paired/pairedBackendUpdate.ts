@@ -3,8 +3,8 @@ import {
   type ExactPeerTunnel,
 } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
 import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import type { AccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { updateEngine } from "@zanvo/zoda/platform/updates/updateEngine";
 import type { MobileUiDownloadHandle } from "../mobileUiDownload";

@@ -1,8 +1,8 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { recoverNativeAuthV3Account } from "@zanvo/zoda/authV3/account/nativeAccount";
 import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { encodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import { claimCloudPairingMailbox } from "@zanvo/zoda/pairing/cloudPairingRelay";
 import {

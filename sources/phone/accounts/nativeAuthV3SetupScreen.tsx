@@ -1,10 +1,8 @@
 import { AuthV3EntryStep } from "@zanvo/zoda/accountScreens/entryStep";
 import { AuthV3SetupSurface } from "@zanvo/zoda/accountScreens/setupSurface";
 import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
-import type {
-  AccountProfileHeader,
-  UnlockedAccountProfile,
-} from "@zanvo/zoda/authV3/vault/profileRecords";
+import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
 import { STARTUP_MARK_BOX } from "@zanvo/zoda/mobileUi/startupArtwork";

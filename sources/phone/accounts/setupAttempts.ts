@@ -1,8 +1,8 @@
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import {
   type NewAccountProfile,
   nativeAccountProfileVault as vault,
 } from "@zanvo/zoda/authV3/vault/profileVault";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { useEffect, useRef, useState } from "react";
 import { lockAgain } from "./lockAgain";

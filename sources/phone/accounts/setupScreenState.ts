@@ -1,4 +1,4 @@
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { createStore, type Store } from "@zanvo/zoda/lib/store";
 import type { RunHereScreen, RunHereState } from "../runHere/runHereOnSetup";
 

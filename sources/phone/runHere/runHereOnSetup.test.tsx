@@ -1,7 +1,7 @@
 import { act, renderHook, waitFor } from "@testing-library/react";
 import { onPhoneAccountTargetConfig } from "@zanvo/zoda/authV3/nativeTargetStartup";
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { createStore } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import {

@@ -9,11 +9,9 @@ import {
   type RunHereReadiness,
   routeAfterRunHereFailure,
 } from "@zanvo/zoda/authV3/nativeTargetStartup";
-import type {
-  AccountProfileHeader,
-  UnlockedAccountProfile,
-} from "@zanvo/zoda/authV3/vault/profileRecords";
+import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { nativeAccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import {
   consumePendingRunHereIntent,

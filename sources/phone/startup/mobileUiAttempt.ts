@@ -1,7 +1,7 @@
 // Runs one mobile UI update for an account or the demo, and turns failures into user-facing errors.
 
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { nativeAccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import type { MobileUiDownloadHandle } from "@zanvo/zoda/mobileUi/mobileUiDownload";
 import {
   applyMobileUiUpdateForProfile,

@@ -1,5 +1,5 @@
-import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { nativeAccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
+import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { clearPendingMobileUiLaunch } from "@zanvo/zoda/mobileUi/launch/pendingMobileUiLaunch";
 import { rememberPendingRunHereIntent } from "@zanvo/zoda/mobileUi/launch/pendingRunHereIntent";
 import { type MobileUiDownload, useMobileUiDownload } from "@zanvo/zoda/mobileUi/mobileUiDownload";
