@@ -79,7 +79,10 @@ test("commands reach the shell with the expected names and arguments", async () 
     ],
   ];
 
-  const shell = installTestShell();
+  const shell = installTestShell({
+    get_account_http_transport: null,
+    account_http_fetch: { status: 204, headers: [], bodyBase64: "" },
+  });
   for (const [call] of calls) await call();
   expect(shell.commands).toEqual(calls.map(([, command, argument = {}]) => [command, argument]));
 });

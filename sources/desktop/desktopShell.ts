@@ -4,6 +4,7 @@
  */
 import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import type { UnknownRecord } from "@zanvo/zoda/lib/records";
+import { requireValid } from "@zanvo/zoda/lib/schemas";
 import { invokeShell, loadDesktopShell } from "@zanvo/zoda/platform/desktopShell";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import * as v from "valibot";
@@ -55,9 +56,9 @@ export async function zanvoNativeBundledBackendStarting(): Promise<boolean> {
   return hasDesktopShell() && (await tryInvokeShell("get_bundled_backend_start")) === "starting";
 }
 
-export interface NativeAccountHttpTransport {
-  readonly origin: string;
-}
+const accountHttpTransport = v.looseObject({ origin: v.string() });
+
+export type NativeAccountHttpTransport = Readonly<v.InferOutput<typeof accountHttpTransport>>;
 
 export interface NativeAccountHttpRequest {
   readonly url: string;
@@ -67,20 +68,30 @@ export interface NativeAccountHttpRequest {
   readonly credentials: "omit" | "include";
 }
 
-export interface NativeAccountHttpResult {
-  readonly status: number;
-  readonly headers: readonly (readonly [name: string, value: string])[];
-  readonly bodyBase64: string;
-}
+const accountHttpResult = v.looseObject({
+  status: v.number(),
+  headers: v.array(v.tuple([v.string(), v.string()])),
+  bodyBase64: v.string(),
+});
+
+export type NativeAccountHttpResult = Readonly<v.InferOutput<typeof accountHttpResult>>;
 
 export async function getZanvoNativeAccountHttpTransport(): Promise<NativeAccountHttpTransport | null> {
-  return (await invokeShell("get_account_http_transport")) as NativeAccountHttpTransport | null;
+  return requireValid(
+    v.nullable(accountHttpTransport),
+    await invokeShell("get_account_http_transport"),
+    "The desktop app described its account connection in an unknown form.",
+  );
 }
 
 export async function zanvoNativeAccountHttpFetch(
   request: NativeAccountHttpRequest,
 ): Promise<NativeAccountHttpResult> {
-  return (await invokeShell("account_http_fetch", { request })) as NativeAccountHttpResult;
+  return requireValid(
+    accountHttpResult,
+    await invokeShell("account_http_fetch", { request }),
+    "The desktop app passed on an invalid account response.",
+  );
 }
 
 /** The account that is unlocked in the main window. */
@@ -115,7 +126,7 @@ export async function zanvoNativeWindowMinimize(): Promise<void> {
 }
 
 export async function zanvoNativeWindowMaximizeToggle(): Promise<{ readonly maximized: boolean }> {
-  return { maximized: (await invokeShell("window_maximize_toggle")) as boolean };
+  return { maximized: Boolean(await invokeShell("window_maximize_toggle")) };
 }
 
 export async function zanvoNativeWindowClose(): Promise<void> {

@@ -1,5 +1,6 @@
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { isFilledText, isRecord } from "@zanvo/zoda/lib/records";
+import { filledText, requireValid } from "@zanvo/zoda/lib/schemas";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
@@ -8,26 +9,32 @@ import {
   requestJson,
   requestJsonForIdentity,
 } from "@zanvo/zoda/server/requests";
+import * as v from "valibot";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
 
 /**
  * The computer's side of device pairing: requests to its account server. They need an open account.
  */
 
-/** A pairing as the account server sent it. Only the named fields are read here. */
-export interface DevicePairingRecord {
-  readonly serverIdentity: string;
-  readonly pairingId: string;
-  readonly claimSecret: string;
-  readonly [field: string]: unknown;
-}
+const INVALID_PAIRING = "The account server sent an invalid device pairing.";
+
+const pairingSchema = v.looseObject({ serverIdentity: filledText, pairingId: filledText });
+const newPairingSchema = v.looseObject({ ...pairingSchema.entries, claimSecret: filledText });
+
+/** A pairing as the account server sent it. Only the named fields are checked. */
+export type DevicePairingRecord = v.InferOutput<typeof newPairingSchema>;
 
 export async function createDevicePairing(): Promise<DevicePairingRecord> {
-  return (await requestJson("/v3/device-pairings", { method: "POST" })) as DevicePairingRecord;
+  const pairing = await requestJson("/v3/device-pairings", { method: "POST" });
+  return requireValid(newPairingSchema, pairing, INVALID_PAIRING);
 }
 
-export async function getDevicePairing(pairingId: string): Promise<DevicePairingRecord> {
-  return (await requestJson(requestPath`/v3/device-pairings/${pairingId}`)) as DevicePairingRecord;
+/** The server need not repeat the claim secret. */
+export async function getDevicePairing(
+  pairingId: string,
+): Promise<v.InferOutput<typeof pairingSchema>> {
+  const pairing = await requestJson(requestPath`/v3/device-pairings/${pairingId}`);
+  return requireValid(pairingSchema, pairing, INVALID_PAIRING);
 }
 
 export async function cancelDevicePairing(pairingId: string): Promise<void> {

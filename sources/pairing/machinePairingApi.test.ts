@@ -123,6 +123,10 @@ describe("the desktop app's own machine", () => {
   const down = { status: 500, statusText: "Internal Server Error" };
   it.each([
     [Response.json({ available: true }), "The local cell omitted its machine-pairing claim."],
+    [
+      Response.json({ available: true, pairing: { ...record, keyExchangePublicKey: ["key"] } }),
+      "The account server sent an invalid machine pairing.",
+    ],
     [Response.json({ error: "cell_down" }, down), 'cell_down: {"error":"cell_down"}'],
     [Response.json({ message: " Try later. " }, down), "Try later."],
     [new Response("down", down), "500 Internal Server Error: down"],

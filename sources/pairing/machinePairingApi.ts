@@ -10,23 +10,26 @@ import { delay } from "@zanvo/zoda/lib/abort";
 import { MAX_LINK_LENGTH, ZANVO_ZODA_SCHEME } from "@zanvo/zoda/lib/appLinks";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { isRecord, parseJson, textOf } from "@zanvo/zoda/lib/records";
+import { filledText, requireValid } from "@zanvo/zoda/lib/schemas";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { discardResponseBody, requestJson, requestOk } from "@zanvo/zoda/server/requests";
+import * as v from "valibot";
 import { type DevicePairingOobPayload, readOffer } from "./devicePairingOffer";
 
 /** The offer that a computer shows so that the user can admit it to the account. */
 export type MachinePairingPayload = DevicePairingOobPayload;
 
-/** A pairing as the account server sent it. Only the named fields are read here. */
-export interface MachinePairingRecord {
-  readonly pairingId: string;
-  readonly verificationZoda: string;
+const pairingSchema = v.looseObject({
+  pairingId: filledText,
+  verificationZoda: filledText,
   /** X25519, standard base64. */
-  readonly keyExchangePublicKey?: string;
-  readonly state: string;
-  readonly [field: string]: unknown;
-}
+  keyExchangePublicKey: v.nullish(v.string()),
+  state: v.string(),
+});
+
+/** A pairing as the account server sent it. Only the named fields are checked. */
+export type MachinePairingRecord = v.InferOutput<typeof pairingSchema>;
 
 export type LocalMachineEnrollmentState = "approved" | "activating" | "unavailable";
 
@@ -71,10 +74,12 @@ export async function claimMachinePairing(
   ) {
     throw new Error("The server identity does not match the machine-link payload.");
   }
-  return (await requestJson(requestPath`/v3/machine-pairings/${payload.pairingId}/claim`, {
-    method: "POST",
-    body: JSON.stringify({ claimSecret: payload.claimSecret }),
-  })) as MachinePairingRecord;
+  return readPairing(
+    await requestJson(requestPath`/v3/machine-pairings/${payload.pairingId}/claim`, {
+      method: "POST",
+      body: JSON.stringify({ claimSecret: payload.claimSecret }),
+    }),
+  );
 }
 
 /** Sends the account's content key, sealed to the machine's exchange key. */
@@ -153,11 +158,14 @@ async function enrollLocalMachine({
   if (!isRecord(claim.pairing)) {
     throw new Error("The local cell omitted its machine-pairing claim.");
   }
-  const pairing = claim.pairing as unknown as MachinePairingRecord;
   // The approval seals the key of whichever account is open now.
   if (openAccountKey() !== account) throw new Error("The account changed during the enrollment.");
-  if (pairing.state !== "approved") await approve(pairing);
+  if (claim.pairing.state !== "approved") await approve(readPairing(claim.pairing));
   return "approved";
+}
+
+function readPairing(value: unknown): MachinePairingRecord {
+  return requireValid(pairingSchema, value, "The account server sent an invalid machine pairing.");
 }
 
 /**

@@ -49,9 +49,7 @@ export function useZanvoNativeDesktopChrome(): NativeDesktopChrome {
       maximized,
       minimize: () => quietly(zanvoNativeWindowMinimize),
       maximizeToggle: () =>
-        quietly(async () =>
-          setMaximized(Boolean((await zanvoNativeWindowMaximizeToggle()).maximized)),
-        ),
+        quietly(async () => setMaximized((await zanvoNativeWindowMaximizeToggle()).maximized)),
       close: () => quietly(zanvoNativeWindowClose),
       openManager: () => quietly(zanvoNativeOpenManager),
     }),
