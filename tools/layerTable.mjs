@@ -3,7 +3,7 @@
  * Paths are relative to `sources/` unless they begin with `packages/`; the longest match decides.
  */
 export const LAYERS = [
-  ["lib", "assets"],
+  ["lib", "assets", "platform/base64"],
   ["platform"],
   ["packages/sync", "packages/signaling"],
   ["zoda", "workflow", "modelCatalog", "desktop"],

@@ -4,12 +4,11 @@
  * and `@zanvo/signaling` are more lenient, and throw instead.
  */
 
+import { deviceBase64 } from "@zanvo/zoda/platform/base64";
+
 const STANDARD_ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 const URL_SAFE_ALPHABET = `${STANDARD_ALPHABET.slice(0, 62)}-_`;
 const INVALID = 255;
-
-/** Newer browsers have native base64, which is about ten times as fast as our tables. */
-const hasNativeBase64 = "fromBase64" in Uint8Array && "toBase64" in Uint8Array.prototype;
 
 const textEncoder = new TextEncoder();
 const strictTextDecoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
@@ -23,7 +22,7 @@ const eitherValues = standardValues.map((value, code) =>
 );
 
 export function encodeBase64(bytes: Uint8Array): string {
-  if (hasNativeBase64) return bytes.toBase64();
+  if (deviceBase64) return deviceBase64.encode(bytes);
   const text = encodeSextets(bytes, standardCodes);
   return text.padEnd(Math.ceil(text.length / 4) * 4, "=");
 }
@@ -35,7 +34,7 @@ export function encodeBase64Url(bytes: Uint8Array): string {
 
 /** Reads standard base64 with its full padding. */
 export function decodeBase64(text: string): Uint8Array<ArrayBuffer> | null {
-  if (hasNativeBase64) return decodeBase64Natively(text);
+  if (deviceBase64) return deviceBase64.decode(text);
   if (text.length % 4 !== 0) return null;
   return decodeSextets(text, text.length - paddingLength(text), standardValues);
 }
@@ -127,16 +126,6 @@ function valuesByCode(alphabet: string): Uint8Array {
 function paddingLength(text: string): number {
   if (text.endsWith("==")) return 2;
   return text.endsWith("=") ? 1 : 0;
-}
-
-function decodeBase64Natively(text: string): Uint8Array<ArrayBuffer> | null {
-  try {
-    const bytes = Uint8Array.fromBase64(text, { lastChunkHandling: "strict" });
-    // The native decoder skips whitespace; detect that by the input being too long for its bytes.
-    return Math.ceil(bytes.length / 3) * 4 === text.length ? bytes : null;
-  } catch {
-    return null;
-  }
 }
 
 const asciiDecoder = new TextDecoder();

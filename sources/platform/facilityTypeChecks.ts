@@ -11,6 +11,8 @@ import type * as nativeAlerts from "./alerts/index.native";
 import type * as webAlerts from "./alerts/index.web";
 import type * as appConfig from "./appConfig";
 import type * as memoryAppConfig from "./appConfig/index.memory";
+import type * as nativeBase64 from "./base64/index.native";
+import type * as webBase64 from "./base64/index.web";
 import type * as memoryCamera from "./camera/index.memory";
 import type * as nativeCamera from "./camera/index.native";
 import type * as webCamera from "./camera/index.web";
@@ -67,6 +69,7 @@ export type FacilityChecks = [
   SameType<typeof nativeAlerts, typeof webAlerts>,
   SameType<typeof memoryAlerts, typeof webAlerts>,
   SameType<typeof memoryAppConfig, typeof appConfig>,
+  SameType<typeof nativeBase64, typeof webBase64>,
   SameType<typeof nativeDocuments, typeof webDocuments>,
   SameType<typeof memoryDocuments, typeof webDocuments>,
   SameType<typeof nativeCamera, typeof webCamera>,
