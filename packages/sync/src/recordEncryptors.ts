@@ -4,6 +4,7 @@ import { exchangeKeyPairFromSeed, type KeyPair } from "@zanvo/zoda/platform/cryp
 import { type AesGcmKey, openAesGcmKey } from "@zanvo/zoda/platform/crypto/aesGcm";
 import { decryptBox, encryptBox } from "./anonymousBox";
 import { decodeUTF8, encodeBase64, encodeUTF8 } from "./codecs";
+import { shareThread } from "./sharedThread";
 
 /** Encrypts and decrypts JSON records, preserving their order. */
 export interface RecordEncryptor {
@@ -16,7 +17,8 @@ const RECORD_VERSION = Uint8Array.of(0);
 
 /**
  * Encrypts records with a session's data key. Output: a version byte, then the AES-256-GCM
- * ciphertext of the JSON.
+ * ciphertext of the JSON. The phone's native cipher works on the calling thread, so a long
+ * transcript shares that with touches and timers.
  */
 export class AES256Encryption implements RecordEncryptor {
   private readonly key: Promise<AesGcmKey>;
@@ -30,9 +32,10 @@ export class AES256Encryption implements RecordEncryptor {
   async encrypt(records: readonly object[]): Promise<Uint8Array[]> {
     const key = await this.key;
     return Promise.all(
-      records.map(async (record) =>
-        concatBytes(RECORD_VERSION, await key.seal(JSON.stringify(record))),
-      ),
+      records.map(async (record) => {
+        await shareThread();
+        return concatBytes(RECORD_VERSION, await key.seal(JSON.stringify(record)));
+      }),
     );
   }
 
@@ -44,6 +47,7 @@ export class AES256Encryption implements RecordEncryptor {
 
   private async decryptOne(sealed: Uint8Array): Promise<unknown> {
     if (sealed[0] !== RECORD_VERSION[0]) return null;
+    await shareThread();
     try {
       return JSON.parse(await (await this.key).open(sealed.subarray(1)));
     } catch {
