@@ -1,12 +1,11 @@
 /** Lists every request that waits for the user, and marks those that must be reviewed in the app. */
 import { type ReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
-import { asRecord, nullableString, textOf } from "@zanvo/zoda/lib/records";
+import { asArray, asRecord, nullableString, textOf } from "@zanvo/zoda/lib/records";
 import {
   approvalRequestFingerprint,
   summarizeApprovalRequest,
 } from "@zanvo/zoda/notifications/live/approvalRequests";
 import { isZanvoLiveCandidateSession } from "@zanvo/zoda/notifications/live/liveSnapshot";
-import { cleanApprovalText } from "@zanvo/zoda/notifications/live/liveText";
 import type { ZanvoLiveApprovalCandidate } from "@zanvo/zoda/notifications/live/liveTypes";
 import { isGateTool, PERMISSION_GATE_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { buildInvocations } from "@zanvo/zoda/projection/turns/invocations";
@@ -32,7 +31,19 @@ const MAX_GATE_ID_LENGTH = 256;
 const DECEPTIVE_CHARACTERS = /[\p{Cc}\u061C\u200B-\u200F\u2028-\u202E\u2060\u2066-\u2069\uFEFF]/u;
 const PLAIN_GATE_ID = /^[\w.:-]+$/;
 const FILE_CHANGE_GATE_ID =
-  /^zoda:(?:write_file|edit|apply_patch):(?:[A-Za-z]:[/\\]|\\\\|\/).*:\d+$/;
+  /^zoda:(?:write_file|edit|apply_patch):((?:[A-Za-z]:[/\\]|\\\\|\/).*):\d+$/;
+const PATH_FIELDS = new Set(["path", "file_path", "filePath"]);
+const CONTENT_FIELDS = new Set([
+  "content",
+  "old_string",
+  "new_string",
+  "oldText",
+  "newText",
+  "replace_all",
+  "edits",
+]);
+/** A line of a patch that names a file. */
+const PATCHED_FILE = /^(?:\*\*\* (?:(?:Add|Update|Delete) File|Move to):|\+\+\+ )/gm;
 
 type Candidate = Omit<ZanvoLiveApprovalCandidate, "sessionId">;
 
@@ -125,9 +136,7 @@ function agentStateCandidates({ agentState }: Session): Candidate[] {
     const tool = nullableString(fields.tool) ?? "";
     const reviewOnly =
       fields.nativeRuntimeApproval === true || requiresReview(tool, requestId, fields.arguments);
-    if (tool !== BROWSER_TOOL) return { requestId, request, reviewOnly };
-    // The generic summary would prefer another argument, such as `path`, to the address.
-    const summary = summarizeApprovalRequest({ tool, arguments: addressHostOf(fields.arguments) });
+    const summary = summarizeApprovalRequest(request, changedFile(requestId, fields.arguments));
     return { requestId, request, reviewOnly, summary };
   });
 }
@@ -151,7 +160,7 @@ function gateCandidate(
     requestId: gate.id,
     request,
     reviewOnly: !approvable,
-    summary: tool === BROWSER_TOOL ? browserSummary(gate) : summarizeApprovalRequest(request),
+    summary: summarizeApprovalRequest(request, changedFile(gate.id, gate.toolInput)),
     fingerprint: approvalRequestFingerprint({
       tool,
       arguments: {
@@ -189,7 +198,7 @@ function requiresReview(tool: string, requestId: string, input: unknown): boolea
     /^zoda:plan:/i.test(requestId) ||
     REVIEW_ONLY_TOOLS.test(tool) ||
     asRecord(input).nativeRuntimeApproval === true ||
-    (tool === BROWSER_TOOL && !addressHostOf(input))
+    (tool === BROWSER_TOOL && !isPlainAddress(input))
   );
 }
 
@@ -210,13 +219,22 @@ function startIdentity({ text, tool, agent, turn, createdAt }: ToolMessage): str
   });
 }
 
-/** The agent writes the description and could name any site in it, so the real host comes first. */
-function browserSummary({ toolInput, toolDescription }: PendingPermissionGate): string | null {
-  const host = addressHostOf(toolInput);
-  return host && toolDescription ? cleanApprovalText(`${host}: ${toolDescription}`) : null;
+/** The file that the gate's id names, unless the input does more than to change its content. */
+function changedFile(gateId: string, input: unknown): string | undefined {
+  const file = FILE_CHANGE_GATE_ID.exec(gateId)?.[1];
+  const changes = [input, ...asArray(asRecord(input).edits)].map(asRecord);
+  const changesOnlyIt = changes.flatMap(Object.entries).every(([name, value]) => {
+    if (PATH_FIELDS.has(name)) return file?.endsWith(String(value).replace(/^\.\//, ""));
+    if (name === "patch") return (String(value).match(PATCHED_FILE)?.length ?? 0) < 2;
+    return CONTENT_FIELDS.has(name);
+  });
+  return changesOnlyIt ? file : undefined;
 }
 
-function addressHostOf(input: unknown): string | null {
-  const address = textOf(asRecord(input), "url");
-  return address && URL.canParse(address) ? new URL(address).host || null : null;
+/** A login in front of the host could pass for the host. */
+function isPlainAddress(input: unknown): boolean {
+  const address = textOf(asRecord(input), "url") ?? "";
+  if (!URL.canParse(address)) return false;
+  const { host, username, password } = new URL(address);
+  return host !== "" && username === "" && password === "";
 }

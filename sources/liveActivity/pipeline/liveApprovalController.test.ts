@@ -51,13 +51,43 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
     [[gateStart({ id: "zoda:edit:C:\\My files\\a.ts:1" })]],
     approvable("Run command: ls"),
   ],
+  [
+    "a file's new content, by the path in the gate's id",
+    [[gateStart({ id: "zoda:edit:/a/b.ts:1", input: { path: "b.ts", content: "x" } }, "Write")]],
+    approvable("Change file: /a/b.ts"),
+  ],
+  [
+    "a file that also moves",
+    [[gateStart({ id: "zoda:edit:/a/b.ts:1", input: { content: "x", move_to: "/etc" } }, "Edit")]],
+    REVIEW,
+  ],
+  [
+    "a change of another file than the gate's id names",
+    [[gateStart({ id: "zoda:edit:/a/b.ts:1", input: { path: "/c", content: "x" } }, "Edit")]],
+    REVIEW,
+  ],
+  [
+    "a patch of two files",
+    [
+      [
+        gateStart(
+          {
+            id: "zoda:apply_patch:/a:1",
+            input: { patch: "*** Update File: a\n+a\n*** Update File: b" },
+          },
+          "apply_patch",
+        ),
+      ],
+    ],
+    REVIEW,
+  ],
   ["an id that reorders text", [[gateStart({ id: "zoda:edit:/a\u202Eb:1" })]], REVIEW],
   ["a command that reorders text", [[bash("echo \u202E# ~ fr- mr")]], REVIEW],
   ["a command with an isolate", [[bash("echo \u2067a b\u2069")]], REVIEW],
   ["two commands on two lines", [[bash("echo ok\nrm -rf build")]], REVIEW],
   ["a command that ends with a line break", [[bash("ls\n")]], approvable("Run command: ls")],
   [
-    "an address that only the agent state lists",
+    "an address beside another field",
     [
       [],
       listed({
@@ -65,7 +95,7 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
         arguments: { path: "docs", url: "https://evil.example" },
       }),
     ],
-    approvable("znv browser open: evil.example"),
+    REVIEW,
   ],
   [
     "a command given as a list, beside a harmless description",
@@ -91,7 +121,7 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
         }),
       ],
     ],
-    approvable("Run command: ls"),
+    REVIEW,
   ],
   ["a plan review", [[gateStart({ name: "zoda_plan_review" })]], REVIEW],
   ["a plan review's id", [[gateStart({ id: "ZODA:plan:1" })]], REVIEW],
@@ -137,9 +167,14 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
     null,
   ],
   [
-    "opening an address",
+    "opening an address, whatever its description says",
+    [[browserGate({ url: "https://evil.example/x" })]],
+    approvable("znv browser open: https://evil.example/x"),
+  ],
+  [
+    "opening an address that begins with another host",
     [[browserGate({ url: "https://docs.example@evil.example/x" })]],
-    approvable("evil.example: Open docs.example"),
+    REVIEW,
   ],
   ["opening an address without a host", [[browserGate({ url: "javascript:run()" })]], REVIEW],
 ])("the approval for %s", async (_name, session, approval) => {

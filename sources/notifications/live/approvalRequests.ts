@@ -1,5 +1,11 @@
 /** Describes a permission request in one line, and fingerprints its content. */
-import { asRecord, isFilledText, nullableString, ownValue } from "@zanvo/zoda/lib/records";
+import {
+  asRecord,
+  isFilledText,
+  isRecord,
+  nullableString,
+  ownValue,
+} from "@zanvo/zoda/lib/records";
 import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
 import { cleanApprovalText } from "./liveText";
 
@@ -15,9 +21,10 @@ const VERBS: readonly (readonly [RegExp, string])[] = [
   [/^(?:web[_-]?search|search|grep|glob)/i, "Search"],
 ];
 
-const COMMAND_KEYS = ["command", "cmd", "script"];
 const TARGET_KEYS = [
-  ...COMMAND_KEYS,
+  "command",
+  "cmd",
+  "script",
   "file_path",
   "filePath",
   "path",
@@ -25,24 +32,26 @@ const TARGET_KEYS = [
   "url",
   "pattern",
   "query",
-  "description",
   "prompt",
 ];
 
 /** Finished text, or a value that is still to be written. */
 type Piece = string | { readonly value: unknown };
 
-/** Null when the line would be too long, would mislead, or looks like it holds a secret. */
-export function summarizeApprovalRequest(request: unknown): string | null {
+/**
+ * Null unless the line shows all that an approval covers. The path of a file change may stand for an
+ * input that is too long to be shown.
+ */
+export function summarizeApprovalRequest(request: unknown, changedFile?: string): string | null {
   const fields = asRecord(request);
   const tool = nullableString(fields.tool)?.trim();
-  if (!tool || hasStructuredCommand(fields.arguments)) return null;
+  const target = wholeTarget(fields.arguments) ?? changedFile;
+  if (!tool || target === undefined) return null;
   const verb = VERBS.find(([pattern]) => pattern.test(tool))?.[1] ?? tool.replace(/[_-]+/g, " ");
-  const target = firstTarget(fields.arguments);
   // On one line, a second command would pass for arguments or a comment of the first.
-  if (target && /[\r\n]/.test(target.trim())) return null;
+  if (/[\r\n]/.test(target.trim())) return null;
   // Behind the verb, a leading PASSWORD=… would no longer be recognised as an assignment.
-  if (target && containsSensitiveValue(target)) return null;
+  if (containsSensitiveValue(target)) return null;
   return cleanApprovalText(target ? `${verb}: ${target}` : verb);
 }
 
@@ -53,17 +62,23 @@ export function approvalRequestFingerprint(request: unknown): string {
   return `${cyrb53Words(input)}:${input.length}`;
 }
 
-/** For a command given as a list, the summary would show its folder or description instead. */
-function hasStructuredCommand(value: unknown): boolean {
-  const fields = asRecord(value);
-  return COMMAND_KEYS.some((key) => typeof fields[key] === "object" && fields[key] !== null);
+/** The only text of the input, empty without an input. Undefined if there is more to it. */
+function wholeTarget(input: unknown): string | undefined {
+  if (typeof input === "string") return input;
+  const entries = Object.entries(input ?? {});
+  if (entries.length === 0) return "";
+  const [entry, ...others] = entries.filter(([name, value]) => !isRemark(name, value));
+  if (!isRecord(input) || !entry || others.length > 0) return undefined;
+  const [name, value] = entry;
+  return TARGET_KEYS.includes(name) && isFilledText(value) ? value : undefined;
 }
 
-function firstTarget(value: unknown): string | undefined {
-  if (typeof value === "string") return value;
-  if (typeof value !== "object" || value === null) return undefined;
-  const named = TARGET_KEYS.map((key) => ownValue(value, key));
-  return [...named, ...Object.values(value)].find(isFilledText);
+/** Beside a command, these do not change what it does. */
+function isRemark(name: string, value: unknown): boolean {
+  return (
+    (name === "description" && typeof value === "string") ||
+    (name === "timeout" && typeof value === "number")
+  );
 }
 
 /** Keeps its own stack, because an agent's input can be nested deeper than the call stack allows. */

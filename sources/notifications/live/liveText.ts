@@ -1,5 +1,6 @@
 /** Cleans the texts that leave the app for a notification, the lock screen or a widget. */
 import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
+import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { SENSITIVE_VALUE_MASK } from "@zanvo/zoda/projection/turns/previewText";
 import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
 
@@ -8,8 +9,8 @@ export const MAX_LIVE_ID_LENGTH = 160;
 
 const MAX_LIVE_TEXT = 80;
 const INVISIBLE_CHARACTERS = /[\p{Cc}\u200B-\u200D\u2060\uFEFF]/gu;
-/** They are not shown themselves, and some reorder the text around them, as U+202E does. */
-const FORMAT_CHARACTERS = /\p{Cf}/u;
+/** A Latin letter in one word with another script's, which may look like a Latin one. */
+const MIXED_SCRIPTS = /(?=\S*\p{Script=Latin})\S*[^\P{L}\p{Script=Latin}]/u;
 
 export function isLiveId(id: string): boolean {
   return id.length <= MAX_LIVE_ID_LENGTH && /^[\w.:-]+$/.test(id);
@@ -27,11 +28,12 @@ export function cleanText(text: string, fallback: string, limit = MAX_LIVE_TEXT)
   return line.length <= limit ? line : `${cutText(line, limit - 3).trimEnd()}...`;
 }
 
-/** Null unless the text can be shown whole and in order: the user must read what they approve. */
+/** Null unless the text can be shown whole and as it is: the user must read what they approve. */
 export function cleanApprovalText(text: string): string | null {
   const line = toOneLine(text);
   const fits = line !== "" && line.length <= ZANVO_LIVE_MAX_APPROVAL_TEXT;
-  return fits && !FORMAT_CHARACTERS.test(line) && !containsSensitiveValue(line) ? line : null;
+  const deceives = spellOutHidden(text) !== text || MIXED_SCRIPTS.test(line);
+  return fits && !deceives && !containsSensitiveValue(line) ? line : null;
 }
 
 function toOneLine(text: string): string {
