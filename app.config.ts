@@ -13,7 +13,8 @@ const config: ExpoConfig = {
   version: packageJson.version,
   runtimeVersion: packageJson.version,
   orientation: "default",
-  userInterfaceStyle: "automatic",
+  // The phone's client is always dark. expo-system-ui makes Android's dialogs and bars match it.
+  userInterfaceStyle: "dark",
   platforms: ["android", "web"],
   android: {
     package: "app.zanvo.code",
