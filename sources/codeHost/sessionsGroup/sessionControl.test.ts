@@ -168,6 +168,19 @@ describe("session control", () => {
     });
   });
 
+  test("a stop whose response comes late does not end the turn that has begun since", async () => {
+    const held = heldRoute({ ok: true });
+    const { host, state } = createRoutedHost({ [ABORT]: held.route });
+    const turn = (at: number) => ({ thinking: true, turnInFlight: true, turnInFlightAt: at });
+    state().applySessions([{ id: "s1", activeAt: 1, ...turn(1) }]);
+    const stopping = host.sessions.abortSession("s1");
+    await held.reached;
+    state().applySessions([{ id: "s1", activeAt: 2, ...turn(2) }]);
+    held.release();
+    await stopping;
+    expect(state().sessions.get("s1")).toMatchObject({ active: true, ...turn(2) });
+  });
+
   test("a deletion survives a failed terminal cleanup and reports its own failure", async () => {
     const { host, state, routes, lines } = createRoutedHost();
     expect(await host.sessions.deleteSession("s1")).toEqual({

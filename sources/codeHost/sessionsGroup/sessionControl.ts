@@ -28,10 +28,17 @@ export function createSessionControl(
 
   async function abortServerSession(sessionId: string): Promise<boolean> {
     const owner = context.readCurrentOwnerScope();
+    const activity = (): string => {
+      const session = store.getSnapshot().sessions.get(sessionId);
+      return `${session?.activeAt} ${session?.turnInFlightAt}`;
+    };
+    const before = activity();
     const { ok } = readAgentVerdict(
       await api.fetchJson(...agentRequest(context, sessionId, "abort")),
     );
-    if (ok && stillHoldsSession(context, sessionId, owner)) {
+    // The hub can outrun the response. The store then knows of the stop, and perhaps of a next turn.
+    const isOutdated = activity() !== before;
+    if (ok && !isOutdated && stillHoldsSession(context, sessionId, owner)) {
       const now = Date.now();
       applySessionUpdates(
         context,
