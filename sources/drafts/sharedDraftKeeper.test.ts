@@ -87,6 +87,21 @@ test("a failed save is reported and tried again", () => {
   expect(openComposer({ storage }).text()).toBe("text");
 });
 
+test("a full storage keeps a draft that grows, but no text that has left it", () => {
+  const storage = createStorage();
+  const composer = openComposer({ storage });
+  composer.type("sent");
+  vi.spyOn(storage, "setItem").mockImplementation(() => {
+    throw new Error("Quota exceeded");
+  });
+  composer.type("sent, next");
+  expect(saveSharedDraftsNow()).toBe(DRAFT_SAVE_FAILURE);
+  expect(openComposer({ storage }).text()).toBe("sent");
+  composer.type("next");
+  expect(saveSharedDraftsNow()).toBe(DRAFT_SAVE_FAILURE);
+  expect(openComposer({ storage }).text()).toBe("");
+});
+
 test("a starting text that was seeded and deleted before stays in the composer", () => {
   const memory = new WindowDraftMemory();
   const first = openComposer({ memory }, "template");

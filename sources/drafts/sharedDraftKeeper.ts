@@ -79,6 +79,8 @@ export class SharedDraftKeeper {
   private disposed = false;
   private timer: ReturnType<typeof setTimeout> | null = null;
   private savedAt = 0;
+  /** The stored state shows text that has been sent or deleted since. */
+  private isStoredTextOutdated = false;
 
   constructor(
     private readonly entry: DraftKeeperEntry,
@@ -163,7 +165,8 @@ export class SharedDraftKeeper {
     this.savedAt = Date.now();
     try {
       if (this.empty()) storage.removeItem(this.storageKey);
-      else storage.setItem(this.storageKey, JSON.stringify(this.draft.state()));
+      else this.store(storage);
+      this.isStoredTextOutdated = false;
       this.failure.set(null);
       pendingDraftSaves.delete(this);
     } catch {
@@ -190,7 +193,20 @@ export class SharedDraftKeeper {
     return SHARED_DRAFT_KEY_PREFIX + this.name;
   }
 
+  /** When the storage is full, outdated text makes room: a reload must not bring it back. */
+  private store(storage: DraftStorage): void {
+    const state = JSON.stringify(this.draft.state());
+    try {
+      storage.setItem(this.storageKey, state);
+    } catch (error) {
+      if (!this.isStoredTextOutdated) throw error;
+      storage.removeItem(this.storageKey);
+      storage.setItem(this.storageKey, state);
+    }
+  }
+
   private keep(change: SharedDraftChange): void {
+    if (change.gone.length > 0) this.isStoredTextOutdated = true;
     this.env.memory?.record(this.name, change);
     this.save();
   }
