@@ -9,7 +9,6 @@ import {
   recordOrNull,
   type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
-import { timestampOr } from "@zanvo/zoda/lib/time";
 import {
   resolveSessionPreview,
   SESSION_PREVIEW_TAIL_LIMIT,
@@ -17,11 +16,10 @@ import {
 } from "@zanvo/zoda/projection/turns/sessionPreview";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SessionAttention } from "@zanvo/zoda/records/storeMessage";
-import { normalizeAgentRuntimeBinding } from "@zanvo/zoda/sessions/agentRuntimeBinding";
-import { normalizeExecutionTarget, normalizeThoughtMode } from "@zanvo/zoda/sessions/sessionRecord";
+import { normalizeSession as normalizePlainSession } from "@zanvo/zoda/sessions/sessionRecord";
 import type { MessageRangeLoader } from "../transcripts/messagePages";
 import { toWireMessageRow, type WireMessageRow } from "../transcripts/wireMessageRow";
-import { booleanOr, isPositiveInteger, nullableTimestamp, requiredString } from "../wireValues";
+import { isPositiveInteger, requiredString } from "../wireValues";
 
 const MAX_FORK_MAP_ENTRIES = 16_384;
 const MAX_ID_LENGTH = 200;
@@ -136,48 +134,17 @@ export function decryptAgentState(
 
 /** Reads a row whose metadata and agent state are already decrypted. */
 export function normalizeSession(row: UnknownRecord): Session {
-  const createdAt = timestampOr(row.createdAt, Date.now());
-  const updatedAt = timestampOr(row.updatedAt, createdAt);
-  const { workItemId } = row;
+  const { active, workItemId } = row;
   return {
-    id: requiredString(row, "id"),
-    seq: numberOr(row.seq, updatedAt),
+    ...normalizePlainSession(row),
     copiedHistoryFence: isPositiveInteger(row.copiedHistoryFence) ? row.copiedHistoryFence : 0,
     forkSourceSessionId: nullableString(row.forkSourceSessionId),
     forkMessageIdMap: normalizeForkMessageIdMap(row.forkMessageIdMap),
     sessionPurpose: isOneOf(SESSION_PURPOSES, row.sessionPurpose) ? row.sessionPurpose : null,
     workItemId: isFilledText(workItemId) && workItemId.length <= MAX_ID_LENGTH ? workItemId : null,
-    createdAt,
-    updatedAt,
-    active: booleanOr(row.active, false),
-    ...(typeof row.active === "boolean" && { runnerAttached: row.active }),
-    archived: booleanOr(row.archived, false),
+    ...(typeof active === "boolean" && { runnerAttached: active }),
     attention: normalizeAttention(row.attention),
-    activeAt: timestampOr(row.activeAt, updatedAt),
-    lastMessageAt: nullableTimestamp(row.lastMessageAt),
-    lastMessagePreview: nullableString(row.lastMessagePreview),
-    metadata: recordOrNull(row.metadata),
-    metadataVersion: numberOr(row.metadataVersion, 0),
-    agentState: recordOrNull(row.agentState),
-    agentStateVersion: numberOr(row.agentStateVersion, 0),
-    thinking: booleanOr(row.thinking, false),
-    thinkingAt: timestampOr(row.thinkingAt, 0),
-    presence: row.active === true ? "online" : 0,
-    workspaceId: nullableString(row.workspaceId),
-    projectId: nullableString(row.projectId),
-    executionEnvironmentId: nullableString(row.executionEnvironmentId),
-    agentRuntime: normalizeAgentRuntimeBinding(row.agentRuntime),
-    continuationSourceSessionId: nullableString(row.continuationSourceSessionId),
-    executionTarget: normalizeExecutionTarget(row.executionTarget),
     kind: normalizeSessionKind(row.kind),
-    parentSessionId: nullableString(row.parentSessionId),
-    workflowRunId: nullableString(row.workflowRunId),
-    draft: nullableString(row.draft),
-    permissionMode: nullableString(row.permissionMode),
-    modelMode: nullableString(row.modelMode),
-    thoughtMode: normalizeThoughtMode(row.thoughtMode),
-    latestUsage: recordOrNull(row.latestUsage),
-    ...(Array.isArray(row.todos) && { todos: row.todos }),
   };
 }
 
