@@ -1,5 +1,6 @@
 /** Sends one request with headers that the worker made for it, and resends it once if they are refused. */
 import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
+import { throwIfAborted } from "@zanvo/zoda/authV3/session/requestAbort";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
 import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { AccountSessionNotReadyError } from "./agentErrors";
@@ -13,7 +14,6 @@ import {
   type AccountSessionTracker,
   assertSnapshotAuthority,
   type CapturedRequestAuthority,
-  throwIfAborted,
 } from "./requestAuthority";
 import type {
   AccountAuthority,

@@ -1,4 +1,5 @@
 /** The window's copy of the worker's snapshot, and the requests whose fate depends on it. */
+import { requestAbortReason, throwIfAborted } from "@zanvo/zoda/authV3/session/requestAbort";
 import { abortError, type LinkedAbort, onAbort, withTimeLimit } from "@zanvo/zoda/lib/abort";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
@@ -13,7 +14,6 @@ import {
 const RENEWAL_WAIT_MS = 60_000;
 const SESSION_CHANGED = "Account session changed.";
 const PROFILE_CHANGED = "The selected authenticated profile changed before the request completed.";
-const REQUEST_ABORTED = "The identity-bound authenticated request was aborted.";
 
 /** Valid only within its epoch, so a lock and a later unlock of the same account still end it. */
 export interface CapturedRequestAuthority {
@@ -55,10 +55,6 @@ export function assertSnapshotAuthority(
   if (snapshot.state !== "ready" || !snapshotIdentityMatches(snapshot, identity)) {
     throw new Error(PROFILE_CHANGED);
   }
-}
-
-export function throwIfAborted(signal: AbortSignal): void {
-  if (signal.aborted) throw signal.reason ?? abortError(REQUEST_ABORTED);
 }
 
 export class AccountSessionTracker {
@@ -144,7 +140,7 @@ export class AccountSessionTracker {
         this.subscribe(({ state }) => {
           if (!isRenewalState(state) || epoch !== this.epoch) resolve();
         }),
-        onAbort(signal, () => reject(signal.reason ?? abortError(REQUEST_ABORTED))),
+        onAbort(signal, () => reject(requestAbortReason(signal))),
       );
       this.ownRenewal()?.catch(reject);
     });

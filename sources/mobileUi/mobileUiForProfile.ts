@@ -89,7 +89,7 @@ export async function applyMobileUiUpdateForProfile(
   const { header } = options.profile;
   const runHere = isRunHereProfile(header);
   const trace = startTrace();
-  throwIfAborted(options);
+  throwIfCancelled(options);
   if (header.transportPreference === "direct" && !runHere) return "unsupported";
   if (appConfig.isDevelopment && !runHere) return "unsupported";
 
@@ -148,15 +148,15 @@ async function prepareOnPhoneTarget(
 ): Promise<void> {
   trace("target-readiness-start");
   await persistPendingMobileUiLaunch("run-here");
-  throwIfAborted(options);
+  throwIfCancelled(options);
   try {
     await waitForOnPhoneTargetReady({ fetchImpl: fetch, signal: options.signal });
   } catch {
-    throwIfAborted(options);
+    throwIfCancelled(options);
     trace("target-readiness-failed");
     throw new Error(TARGET_SILENT_MESSAGE);
   }
-  throwIfAborted(options);
+  throwIfCancelled(options);
   trace("target-ready");
 }
 
@@ -183,7 +183,7 @@ async function readCapabilities(
       ? discoverPairedMobileUiCapabilities(options, readOptions)
       : discoverAuthV3Capabilities(serverUrl, capabilityFetchImpl, undefined, readOptions));
   } catch (error) {
-    throwIfAborted(options);
+    throwIfCancelled(options);
     const timeout = error instanceof AuthV3CapabilitiesTimeoutError ? error : null;
     trace(timeout ? `capability-timeout-${timeout.phase}` : "capability-failed");
     if (!runHere) {
@@ -195,7 +195,7 @@ async function readCapabilities(
       ? new RunHereCapabilityTimeoutError(timeout.phase)
       : new Error(TARGET_SILENT_MESSAGE);
   }
-  throwIfAborted(options);
+  throwIfCancelled(options);
   return capabilities;
 }
 
@@ -224,7 +224,7 @@ async function applyPublishedRelease(
     });
     return result === "incompatible" ? await keepLaunchedMobileUi(serverId) : result;
   } catch (error) {
-    throwIfAborted(options);
+    throwIfCancelled(options);
     if (!candidate && (await isCurrentVerifiedPublishedMobileUiLaunch())) return "current";
     throw error;
   }
@@ -238,7 +238,7 @@ async function keepLaunchedMobileUi(serverIdentity: string): Promise<"current" |
   );
 }
 
-function throwIfAborted({ signal }: Pick<MobileUiForProfileOptions, "signal">): void {
+function throwIfCancelled({ signal }: Pick<MobileUiForProfileOptions, "signal">): void {
   if (signal?.aborted) throw abortError("The mobile UI source check was cancelled.");
 }
 

@@ -1,5 +1,5 @@
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
-import { abortError, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import { raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { joinBytes } from "@zanvo/zoda/lib/bytes";
 import { createSharedOperations, type SharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
@@ -15,6 +15,7 @@ import {
   openEnrolledNativeAuthV3Session,
   refreshNativeAuthV3Session,
 } from "./nativeSession";
+import { throwIfAborted } from "./requestAbort";
 
 type RequestTarget = string | URL | Request;
 
@@ -260,11 +261,6 @@ export function nativeSessionRefreshes(): SharedOperations<string, NativeAuthSes
   };
   shared.__zanvoNativeSessionRefreshes__ ??= createSharedOperations();
   return shared.__zanvoNativeSessionRefreshes__;
-}
-
-export function throwIfAborted(signal: AbortSignal | null | undefined): void {
-  if (!signal?.aborted) return;
-  throw signal.reason ?? abortError("The identity-bound authenticated request was aborted.");
 }
 
 async function establishNativeSession(
