@@ -5,10 +5,10 @@ import {
 } from "@zanvo/zoda/authV3/crypto/contextTags";
 import { decodeBase64, decodeUtf8, encodeBase64, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 import { parseJson } from "@zanvo/zoda/lib/records";
+import { filledText } from "@zanvo/zoda/lib/schemas";
 import { argon2id, randomBytes } from "@zanvo/zoda/platform/crypto";
 import { subtle } from "@zanvo/zoda/platform/crypto/subtle";
 import * as v from "valibot";
-import { filledText } from "./profileRules";
 import type { BrowserProfileSecrets } from "./profileTypes";
 
 type Bytes = Uint8Array<ArrayBuffer>;

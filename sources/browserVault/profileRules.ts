@@ -1,6 +1,6 @@
 /** The parts of a stored profile that both vaults validate and build in the same way. */
 import { decodeBase64, encodeUtf8, equalBytes, wipe } from "@zanvo/zoda/lib/bytes";
-import { isFilledText } from "@zanvo/zoda/lib/records";
+import { filledText } from "@zanvo/zoda/lib/schemas";
 import { normalizePairedMachineIdentity } from "@zanvo/zoda/pairing/pairingIdentity";
 import { sha256 } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
@@ -21,8 +21,6 @@ export const SECRET_NAMES = [
   "accountContentKey",
   "cacheEncryptionKey",
 ] as const;
-
-export const filledText = v.custom<string>(isFilledText);
 
 export const headerSchema = v.looseObject({
   profileId: filledText,

@@ -9,14 +9,14 @@ export const DEVICE_PAIRING_BUNDLE_FORMAT = "zanvo-device-pairing-bundle-v1";
 /** The ephemeral public key and the nonce that precede the box. */
 const ENVELOPE_HEAD_BYTES = 56;
 
-const filledText = v.pipe(v.string(), v.trim(), v.nonEmpty());
+const trimmedText = v.pipe(v.string(), v.trim(), v.nonEmpty());
 
 const bundleSchema = v.object({
   format: v.literal(DEVICE_PAIRING_BUNDLE_FORMAT),
-  accountContentKey: filledText,
-  machineId: filledText,
-  machineSigningPublicKey: filledText,
-  machineExchangePublicKey: filledText,
+  accountContentKey: trimmedText,
+  machineId: trimmedText,
+  machineSigningPublicKey: trimmedText,
+  machineExchangePublicKey: trimmedText,
   machineDisplayName: v.optional(v.unknown()),
   hostInstanceId: v.optional(v.unknown()),
 });
@@ -129,7 +129,7 @@ export function pairedMachineIdentityFromBundle(
 function hasPairingKeys(machine: PairableMachine): machine is MachineWithKeys {
   const { id, metadata } = machine;
   return [id, metadata?.signingPublicKey, metadata?.keyExchangePublicKey].every((text) =>
-    v.is(filledText, text),
+    v.is(trimmedText, text),
   );
 }
 

@@ -2,6 +2,7 @@
 import { onAbort } from "@zanvo/zoda/lib/abort";
 import { encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
 import { isFilledText } from "@zanvo/zoda/lib/records";
+import { filledText } from "@zanvo/zoda/lib/schemas";
 import {
   cryptoReady,
   exchangeKeyPair,
@@ -37,7 +38,6 @@ export interface EmbeddedWorkflowOptions extends WorkflowAccount, OpeningLimits 
   readonly revokeOpeningActivation?: (activationId: string) => Promise<void>;
 }
 
-const filledText = v.custom<string>(isFilledText);
 const time = v.pipe(v.number(), v.finite());
 const activationSchema = v.pipe(
   v.object({

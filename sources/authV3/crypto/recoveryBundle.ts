@@ -1,6 +1,7 @@
 /** Seals, fetches and opens the recovery bundle, which holds the account's content key. */
 import { decodeBase64, encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
 import { isRecord, parseJson } from "@zanvo/zoda/lib/records";
+import { nonEmptyText } from "@zanvo/zoda/lib/schemas";
 import { AEAD_NONCE_BYTES, openAead, randomBytes, sealAead } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
 import { RECOVERY_BUNDLE_STATEMENT_TAG } from "./contextTags";
@@ -10,20 +11,18 @@ import { signStatement } from "./signedStatement";
 export const RECOVERY_VERSION = 3;
 export const RECOVERY_BUNDLE_FORMAT = "zanvo-account-recovery-v4";
 
-const filledText = v.pipe(v.string(), v.nonEmpty());
-
 const recoveryBundleSchema = v.object({
   format: v.literal(RECOVERY_BUNDLE_FORMAT),
-  nonce: filledText,
-  ciphertext: filledText,
+  nonce: nonEmptyText,
+  ciphertext: nonEmptyText,
 });
 
-const challengeSchema = v.object({ challengeId: filledText, challenge: filledText });
+const challengeSchema = v.object({ challengeId: nonEmptyText, challenge: nonEmptyText });
 
 const bundleResponseSchema = v.object({
-  accountId: filledText,
-  accountName: filledText,
-  recoveryCredentialId: filledText,
+  accountId: nonEmptyText,
+  accountName: nonEmptyText,
+  recoveryCredentialId: nonEmptyText,
   recoveryVersion: v.number(),
   recoveryBundle: recoveryBundleSchema,
 });

@@ -1,10 +1,11 @@
 /** A profile as the browser's database holds it, and the rules for what may go into one. */
 import { PROFILE_RECORD_FORMAT } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { asRecord, isFilledText } from "@zanvo/zoda/lib/records";
+import { filledText } from "@zanvo/zoda/lib/schemas";
 import { normalizePairedMachineIdentity } from "@zanvo/zoda/pairing/pairingIdentity";
 import * as v from "valibot";
 import { encryptedBytesSchema, type SealedSecrets } from "../profileEncryption";
-import { filledText, headerSchema, SECRET_NAMES } from "../profileRules";
+import { headerSchema, SECRET_NAMES } from "../profileRules";
 import type { BrowserProfileHeader, BrowserProfileSecrets } from "../profileTypes";
 
 const COMMON_PINS = new Set(

@@ -1,9 +1,10 @@
 /** The JSON document of the shared device vault, which other clients on this device read and write too. */
 import { asRecord, isRecord, nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { filledText } from "@zanvo/zoda/lib/schemas";
 import * as v from "valibot";
 import type { EncryptedBytes } from "../profileEncryption";
 import { encryptedBytesSchema } from "../profileEncryption";
-import { filledText, headerSchema } from "../profileRules";
+import { headerSchema } from "../profileRules";
 import type { BrowserProfileHeader } from "../profileTypes";
 
 export interface SharedDeviceVaultEntry {
