@@ -2,6 +2,7 @@
 import { isFilledText, parseJson } from "@zanvo/zoda/lib/records";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import * as v from "valibot";
+import { isPin } from "./pinRule";
 
 export const PROFILE_RECORD_FORMAT = "zanvo-account-profile-v3";
 
@@ -139,7 +140,7 @@ export function validateSecrets(secrets: AccountProfileSecrets): void {
 }
 
 export function validatePin(pin: string | undefined): asserts pin is string {
-  if (!pin || !/^[0-9]{4,}$/.test(pin)) {
+  if (!pin || !isPin(pin)) {
     throw new Error("PIN must contain at least four numeric digits.");
   }
 }

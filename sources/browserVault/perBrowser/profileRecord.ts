@@ -1,4 +1,5 @@
 /** A profile as the browser's database holds it, and the rules for what may go into one. */
+import { isPin } from "@zanvo/zoda/authV3/vault/pinRule";
 import { PROFILE_RECORD_FORMAT } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { asRecord, isFilledText } from "@zanvo/zoda/lib/records";
 import { filledText } from "@zanvo/zoda/lib/schemas";
@@ -60,7 +61,7 @@ export function keyIdsOf(stored: unknown): string[] {
 
 /** Judges the trimmed PIN but returns it as typed, which is what the key is derived from. */
 export function validatePin(pin: string | null | undefined): string {
-  if (!pin || !/^\d{4,}$/.test(pin.trim())) {
+  if (!pin || !isPin(pin.trim())) {
     throw new Error("PIN must contain at least four digits.");
   }
   if (COMMON_PINS.has(pin.trim())) throw new Error("Choose a less common PIN.");

@@ -1,4 +1,5 @@
 import { accountDisplayName } from "@zanvo/zoda/accountScreens/accountNames";
+import { isLongEnoughPin } from "@zanvo/zoda/authV3/vault/pinRule";
 import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { describeAccountProfileIdentity } from "@zanvo/zoda/pairing/pairingIdentity";
 import { ZanvoMark } from "@zanvo/zoda/startupVisuals/zanvoMark";
@@ -99,7 +100,7 @@ function AccountActions({
         ) : (
           <LinkButton
             label="Set up biometric unlock"
-            disabled={busy || state.pin.trim().length < 4}
+            disabled={busy || !isLongEnoughPin(state.pin.trim())}
             onPress={() => unlockProfile(screen, { enableBiometric: true })}
           />
         ))}
