@@ -3,6 +3,7 @@ import { isLoopbackServerUrl } from "@zanvo/zoda/appVersion/appVersion";
 import { getZanvoNativePlatform, zanvoNativeIsMainWindow } from "@zanvo/zoda/desktop/desktopShell";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { settlesWithin } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { ensureBundledLocalMachineEnrollmentWithRetry } from "@zanvo/zoda/pairing/machinePairingApi";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { createStandaloneSignalRSyncUpdates } from "@zanvo/zoda/realtime/controlHub";
@@ -17,7 +18,7 @@ import { bootstrapAccountHost } from "./accountHost";
 import { openAccountContentKey } from "./contentKeySealing";
 import { bindShell, startReceiptSync, startStatusMachine, unbindShell } from "./desktopServices";
 import { createProviderSignIn } from "./providerSignIn";
-import type { AuthorizedFetch, AuthV3Runtime, AuthV3RuntimeOptions } from "./runtimeTypes";
+import type { AuthV3Runtime, AuthV3RuntimeOptions } from "./runtimeTypes";
 import { createZodaWorkflowSessions } from "./workflowCreator/zodaWorkflowSessions";
 
 /** The longest that a lock waits for an unresponsive server. */
@@ -37,7 +38,7 @@ export async function createAuthV3Runtime(options: AuthV3RuntimeOptions): Promis
   const authority = Object.freeze({ profileId, accountId, serverUrl });
   const account = { serverUrl, serverIdentity, accountId };
   const lifetime = new AbortController();
-  const authorizedFetch: AuthorizedFetch = (input, init) =>
+  const authorizedFetch: FetchFunction = (input, init) =>
     agent.authorizedFetchForAuthority(authority, input, init);
   const workflowSessions = createZodaWorkflowSessions({ ...account, authorizedFetch });
   const { host, dispose: unregisterHost } = bootstrapAccountHost(contentKey, {

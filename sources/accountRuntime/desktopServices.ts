@@ -8,6 +8,7 @@ import {
 } from "@zanvo/zoda/desktop/desktopShell";
 import type { StatusMachineBinding } from "@zanvo/zoda/host/accountServices";
 import { onAbort } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { subscribeControlInvalidations } from "@zanvo/zoda/realtime/controlInvalidation";
 import { log } from "./accountData";
 import {
@@ -15,7 +16,7 @@ import {
   submitPendingProductInstallReceipts,
   ZODA_APPLICATION_ID,
 } from "./installReceipts";
-import type { AuthorizedFetch, AuthV3RuntimeOptions } from "./runtimeTypes";
+import type { AuthV3RuntimeOptions } from "./runtimeTypes";
 import { createStatusMachineBinding } from "./statusMachineBinding";
 
 /** Follows which machine this computer is, until `lifetime` aborts. */
@@ -73,7 +74,7 @@ export async function unbindShell(account: DesktopAccountBinding): Promise<void>
 
 export function startReceiptSync(
   accountId: string,
-  authorizedFetch: AuthorizedFetch,
+  authorizedFetch: FetchFunction,
   signal: AbortSignal,
 ): void {
   startProductInstallReceiptSync({

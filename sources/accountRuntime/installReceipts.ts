@@ -2,11 +2,11 @@
 import { zanvoNativeListPendingProductInstallReceiptIds } from "@zanvo/zoda/desktop/desktopShell";
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
 import { onAbort } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { isFilledText } from "@zanvo/zoda/lib/records";
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import * as v from "valibot";
-import type { AuthorizedFetch } from "./runtimeTypes";
 
 export const ZODA_APPLICATION_ID = "app.zanvo-code";
 
@@ -92,7 +92,7 @@ export interface ReceiptSubmission {
   readonly applicationId: string;
   readonly accountId: string;
   readonly authenticatedAccountId: string;
-  readonly authorizedFetch: AuthorizedFetch;
+  readonly authorizedFetch: FetchFunction;
   readonly signal: AbortSignal;
 }
 

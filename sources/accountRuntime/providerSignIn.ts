@@ -1,6 +1,7 @@
 /** Registers the ways in which this environment can sign in to an LLM provider. */
 import type { ZanvoNativePlatform } from "@zanvo/zoda/desktop/desktopShell";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { openExternalLink } from "@zanvo/zoda/platform/links";
 import type { ProviderEnvironmentId } from "@zanvo/zoda/providers/catalog/providerCatalog";
@@ -16,12 +17,11 @@ import {
   type ProviderAuthorizationHost,
   supportsBrowserOpenRouter,
 } from "@zanvo/zoda/providers/signIn";
-import type { AuthorizedFetch } from "./runtimeTypes";
 
 /** `lifetime` aborts when the account closes. */
 export function createProviderSignIn(
   platform: ZanvoNativePlatform,
-  fetch: AuthorizedFetch,
+  fetch: FetchFunction,
   lifetime: AbortSignal,
 ): ProviderAuthorizationHost {
   const hasPopup =

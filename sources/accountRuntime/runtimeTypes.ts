@@ -4,6 +4,7 @@ import type {
   UnlockedAccountMaterial,
 } from "@zanvo/zoda/accountAgent/workerProtocol";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 
 export type RuntimeAgent = Pick<
   WebAccountSessionAgent,
@@ -23,15 +24,12 @@ export interface AuthV3RuntimeOptions {
   readonly onSignOutAccount: () => void;
 }
 
-/** Sends a request to the account's server, authorized for that account alone. */
-export type AuthorizedFetch = (input: RequestInfo | URL, init?: RequestInit) => Promise<Response>;
-
 /** Everything that lives for one opening of an account. */
 export interface AuthV3Runtime {
   readonly host: StandaloneZanvoZodaHost;
   readonly serverUrl: string;
   readonly accountId: string;
-  readonly authorizedFetch: AuthorizedFetch;
+  readonly authorizedFetch: FetchFunction;
   /** Never rejects and waits at most 2800 ms, so that a lock always proceeds. */
   revokeWorkflowCreatorActivations(): Promise<void>;
   dispose(): void;

@@ -1,10 +1,10 @@
 /** Runs the services that follow the open account: notifications, heartbeat, tasks and incoming links. */
-import type { AuthorizedFetch } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { useExtensionState } from "@zanvo/zoda/extensions/state/extensionStore";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useIsDataReady } from "@zanvo/zoda/hooks/storeHooks";
 import { useServerProjects } from "@zanvo/zoda/hooks/useServerProject";
 import { parseAppLink } from "@zanvo/zoda/lib/appLinks";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { openMobileDrawerSheetFromLink } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
@@ -25,7 +25,7 @@ import { useOpenSessionId } from "./navigation";
 const log = createLog("app links");
 
 export interface AccountServicesProps {
-  readonly authorizedFetch: AuthorizedFetch;
+  readonly authorizedFetch: FetchFunction;
   readonly children: ReactNode;
 }
 

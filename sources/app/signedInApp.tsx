@@ -1,6 +1,6 @@
-import type { AuthorizedFetch } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { LlmProviderBranding } from "@zanvo/zoda/providers/catalog/branding/providerBranding";
 import { ROW_INDICATOR_MARKS } from "@zanvo/zoda/sessionMarks/rowIndicatorMarks";
 import { RowIndicatorContext } from "@zanvo/zoda/ui/controls/lists/rowIndicators";
@@ -11,7 +11,7 @@ import { ConnectionNotice } from "./connectionNotice";
 
 export interface SignedInAppProps {
   readonly host: StandaloneZanvoZodaHost;
-  readonly authorizedFetch: AuthorizedFetch;
+  readonly authorizedFetch: FetchFunction;
 }
 
 /** The interface of one open account. Mount it anew for another host: store hooks stay with their first. */

@@ -1,5 +1,6 @@
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
 import { delay, linkAbort, raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { DEFAULT_STANDALONE_SERVER_URL } from "./account/serverConnectionDefaults";
@@ -31,10 +32,8 @@ export class OnPhoneTargetNotReadyError extends Error {
   }
 }
 
-type Fetch = (address: string, init?: RequestInit) => Promise<Response>;
-
 interface TargetCheck {
-  readonly fetchImpl: Fetch;
+  readonly fetchImpl: FetchFunction;
   readonly signal?: AbortSignal | undefined;
 }
 
@@ -229,7 +228,7 @@ async function assertTargetHealthy(
 }
 
 /** Rejects only when the signal aborts. */
-async function isTargetHealthy(fetchImpl: Fetch, signal: AbortSignal): Promise<boolean> {
+async function isTargetHealthy(fetchImpl: FetchFunction, signal: AbortSignal): Promise<boolean> {
   throwIfAborted(signal);
   let response: Response | null = null;
   try {

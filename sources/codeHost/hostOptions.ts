@@ -1,5 +1,6 @@
 import type { AuthoredSubmissionHandleStore } from "@zanvo/zoda/host/accountServices";
 import type { ZanvoZodaHostAuth, ZanvoZodaHostUi } from "@zanvo/zoda/host/hostTypes";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import type { SyncUpdateTransportFactory } from "@zanvo/zoda/realtime/syncUpdateTransport";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
@@ -9,9 +10,6 @@ import type { InitialStoreState } from "@zanvo/zoda/store/zodaStore";
 import type { BrokerTransport } from "./hostAdapters/brokerTransport";
 import type { MachineRpc } from "./machineOperations/machineRpc";
 import type { SyncCrypto, SyncNotificationSinks } from "./syncClient/syncClientTypes";
-
-/** The host always passes the target as text, so the platform's `fetch` fits too. */
-export type HostFetch = (url: string, init?: RequestInit) => Promise<Response>;
 
 /** A value, or a function that is asked for it at every use. */
 type Provided<Value> = Value | (() => Value | Promise<Value>);
@@ -34,9 +32,9 @@ export interface ZanvoZodaHostOptions
   readonly initialState?: InitialStoreState;
   readonly localSettingsStorage?: LocalSettingsStorage;
 
-  readonly fetchImpl?: HostFetch;
+  readonly fetchImpl?: FetchFunction;
   /** Replaces `fetchImpl` and turns the terminals' input sockets off. */
-  readonly p2pTunnel?: { readonly fetch: HostFetch };
+  readonly p2pTunnel?: { readonly fetch: FetchFunction };
   /** Carries every request when given. */
   readonly brokerTransport?: Pick<BrokerTransport, "request">;
   /** Supplies a fresh token for the one retry of a JSON request that was not authorized. */

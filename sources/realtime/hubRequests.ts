@@ -40,7 +40,7 @@ export function createEventsApi(dependencies: SyncUpdateTransportDependencies): 
 async function send(
   dependencies: SyncUpdateTransportDependencies,
   path: string,
-  init: RequestInit,
+  init: RequestInit = {},
 ): Promise<Response> {
   const headers = new Headers(init.headers);
   const token = await dependencies.getAccessToken();

@@ -1,3 +1,5 @@
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
+
 /** Passed to reconnect handlers, which should refetch whatever they missed. */
 export interface SyncReconnect {
   /** When true, the server's list of active sessions overrides the client's. */
@@ -19,7 +21,7 @@ export interface SyncUpdateTransportDependencies {
   getAccessToken(): Promise<string | null | undefined>;
   getServerUrl(): string;
   /** Takes a bare path, resolves it against the server and adds the credentials. */
-  readonly fetchImpl?: (path: string, init?: RequestInit) => Promise<Response>;
+  readonly fetchImpl?: FetchFunction;
 }
 
 export interface SyncUpdateTransportFactory {

@@ -6,7 +6,7 @@ const REQUEST_ID = /^req_[0-9a-z]+_[0-9a-z]{1,8}$/;
 
 /** Creates a client with a fixed response, and a spy on what it sends. */
 function clientOver(answer: () => Response = () => Response.json({})) {
-  const send = vi.fn(async (_path: string, _options: RequestInit) => answer());
+  const send = vi.fn(async (_path: string, _options?: RequestInit) => answer());
   const sent = () => {
     const [path = "", options = {}] = send.mock.lastCall ?? [];
     return {

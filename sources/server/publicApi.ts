@@ -1,10 +1,8 @@
 /** The client for the code server's public API: workflows, executions and events. */
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { type PublicDto, parsePublicDto } from "./publicDto";
 import { requestPath, requestQuery } from "./requestPath";
-
-/** Must resolve the path against the server and add the credentials: the client knows neither. */
-export type PublicApiFetch = (path: string, options: RequestInit) => Promise<Response>;
 
 export interface WorkflowRunFilter {
   readonly slug?: string;
@@ -38,8 +36,11 @@ export class PublicApiError extends Error {
 
 export type PublicApi = ReturnType<typeof createPublicApi>;
 
-/** Every operation resolves with the response's JSON object, or undefined for a 204. */
-export function createPublicApi(send: PublicApiFetch) {
+/**
+ * `send` must resolve the path against the server and add the credentials. Every operation resolves
+ * with the response's JSON object, or undefined for a 204.
+ */
+export function createPublicApi(send: FetchFunction) {
   async function request(path: string, options: RequestInit = {}): Promise<PublicDto | undefined> {
     const headers = new Headers(options.headers);
     const sentId = headers.get(REQUEST_ID) || newRequestId();

@@ -18,7 +18,7 @@ async function openCenter() {
   const client = await openClient(platform, account);
   const network = { isUp: true };
   const { accountId, serverUrl, machine } = account;
-  const authorizedFetch = (url: string, init: RequestInit) =>
+  const authorizedFetch = (url: string, init?: RequestInit) =>
     network.isUp ? account.fetch(url, init) : Promise.reject(new TypeError("Failed to fetch"));
   onTestFinished(attachActionableNotificationSession({ accountId, serverUrl, authorizedFetch }));
 

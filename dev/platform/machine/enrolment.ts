@@ -1,5 +1,6 @@
 /** Hands an account's content key to its machine, as the client does when it opens the account. */
 import { encryptBox } from "@zanvo/sync";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
 
@@ -12,7 +13,7 @@ const claimSchema = v.object({
 });
 
 export async function enrolMachine(
-  authorizedFetch: (path: string, init: RequestInit) => Promise<Response>,
+  authorizedFetch: FetchFunction,
   contentKey: Uint8Array,
 ): Promise<void> {
   const claim = await authorizedFetch("/v3/local/machine-pairing/claim", { method: "POST" });

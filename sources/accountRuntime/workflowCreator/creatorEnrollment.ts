@@ -2,12 +2,12 @@
 import { WORKFLOW_CREATOR_ACTIVATION_TAG } from "@zanvo/zoda/authV3/crypto/contextTags";
 import { signStatement } from "@zanvo/zoda/authV3/crypto/signedStatement";
 import { encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { signingKeyPair } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
 import {
   activationPath,
   fetchWorkflowCreatorAuthJson,
-  type HttpFunction,
   jsonPost,
   responseError,
   WORKFLOW_APPLICATION_ID,
@@ -45,7 +45,7 @@ const sessionSchema = v.object({
 export async function enroll(
   activation: SessionActivation,
   keys: ActivationKeys,
-  fetchImpl: HttpFunction,
+  fetchImpl: FetchFunction,
   limits: OpeningLimits,
 ): Promise<SessionTokens> {
   const request = (path: string, init: RequestInit) =>

@@ -1,8 +1,8 @@
 /** The pieces that all requests of the workflow designer's session have in common. */
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { asRecord, nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
-import type { AuthorizedFetch } from "../runtimeTypes";
 import { withWorkflowCreatorRequestDeadline } from "./requestDeadline";
 
 export const WORKFLOW_APPLICATION_ID = "app.zanvo-workflow-designer";
@@ -15,8 +15,6 @@ export const WITHOUT_CREDENTIALS = {
   cache: "no-store",
   redirect: "error",
 } as const;
-
-export type HttpFunction = (url: string, init: RequestInit) => Promise<Response>;
 
 export interface JsonReply {
   readonly ok: boolean;
@@ -43,7 +41,7 @@ export async function readJsonReply(response: Response): Promise<JsonReply> {
 }
 
 export async function fetchWorkflowCreatorAuthJson(
-  fetchImpl: HttpFunction,
+  fetchImpl: FetchFunction,
   url: string,
   init: RequestInit,
 ): Promise<JsonReply> {
@@ -64,7 +62,7 @@ export function assertRevoked(response: Response, subject: string): void {
 
 /** Revokes an activation with the account's own authorization. */
 export async function closeActivationFromCode(
-  authorizedFetch: AuthorizedFetch,
+  authorizedFetch: FetchFunction,
   activationId: string,
   headers?: Record<string, string>,
 ): Promise<void> {

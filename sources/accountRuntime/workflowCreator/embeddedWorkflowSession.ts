@@ -1,6 +1,7 @@
 /** Opens a workflow designer session: fresh keys, an activation for them, then the session. */
 import { onAbort } from "@zanvo/zoda/lib/abort";
 import { encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { isFilledText } from "@zanvo/zoda/lib/records";
 import { filledText } from "@zanvo/zoda/lib/schemas";
 import {
@@ -10,12 +11,10 @@ import {
   signingKeyPair,
 } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
-import type { AuthorizedFetch } from "../runtimeTypes";
 import type { ActivationKeys, SessionActivation } from "./creatorEnrollment";
 import {
   ACTIVATIONS_PATH,
   closeActivationFromCode,
-  type HttpFunction,
   type JsonReply,
   jsonPost,
   readJsonReply,
@@ -28,9 +27,9 @@ export interface WorkflowAccount {
   readonly accountId: string;
   readonly serverUrl: string;
   readonly serverIdentity: string;
-  readonly authorizedFetch: AuthorizedFetch;
+  readonly authorizedFetch: FetchFunction;
   /** Sends the designer session's own requests. */
-  readonly fetchImpl?: HttpFunction;
+  readonly fetchImpl?: FetchFunction;
 }
 
 export interface EmbeddedWorkflowOptions extends WorkflowAccount, OpeningLimits {
@@ -152,7 +151,7 @@ async function openSession(
 ): Promise<WorkflowCreatorAuthSession> {
   const { signal, fetchImpl = (url, init) => fetch(url, init) } = options;
   let isOpen = false;
-  const sessionFetch: HttpFunction = async (url, init) => {
+  const sessionFetch: FetchFunction = async (url, init) => {
     throwIfOpeningCancelled(signal);
     // The open session's requests follow the opening's signal, so that closing it ends them all.
     return fetchImpl(url, isOpen && signal ? { ...init, signal } : init);

@@ -3,6 +3,7 @@ import { createDpopProof } from "@zanvo/zoda/authV3/session/dpop";
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
 import { wipe } from "@zanvo/zoda/lib/bytes";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
 import {
@@ -16,7 +17,6 @@ import {
   activationPath,
   assertRevoked,
   fetchWorkflowCreatorAuthJson,
-  type HttpFunction,
   jsonPost,
   responseError,
   WITHOUT_CREDENTIALS,
@@ -32,14 +32,14 @@ export class WorkflowCreatorAuthSession {
     private readonly activation: SessionActivation,
     private readonly keys: ActivationKeys,
     private tokens: SessionTokens,
-    private readonly fetchImpl: HttpFunction,
+    private readonly fetchImpl: FetchFunction,
   ) {}
 
   /** Takes ownership of the key buffers: they are wiped on failure and by `dispose`. */
   static async open(
     given: SessionActivation,
     keys: ActivationKeys,
-    fetchImpl: HttpFunction = (url, init) => fetch(url, init),
+    fetchImpl: FetchFunction = (url, init) => fetch(url, init),
     limits: OpeningLimits = {},
   ): Promise<WorkflowCreatorAuthSession> {
     const secrets = [keys.signingSeed, keys.keyExchangePrivateKey, keys.dpopSigningSeed];

@@ -1,3 +1,4 @@
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import {
   BrokerConnection,
@@ -11,7 +12,7 @@ import { consumeSse } from "./serverSentEvents";
 export interface DirectBrokerTransportOptions {
   readonly baseUrl: string;
   readonly serverIdentity: string;
-  readonly fetchImpl?: (url: string, init?: RequestInit) => Promise<Response>;
+  readonly fetchImpl?: FetchFunction;
 }
 
 /** Reaches the account server over HTTP. */

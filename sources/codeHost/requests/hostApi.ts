@@ -1,9 +1,9 @@
 /** The host's `api` group: authorized requests to the code server. */
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { currentReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { asArray, asRecord, numberOr, parseJson } from "@zanvo/zoda/lib/records";
 import { createJsonPublicApi } from "@zanvo/zoda/server/publicApi";
-import type { HostFetch } from "../hostOptions";
 import { nothingSentError } from "../syncClient/readContext";
 import { waitForTranscriptPriority } from "../syncClient/transcripts/transcriptPriority";
 import { fetchForIdentity, type RequestPlane } from "./identityRequests";
@@ -57,7 +57,7 @@ async function fetchJson(
 }
 
 /** A request waits for its turn and for a token, and that token may already be the next account's. */
-function bindToOwner({ transport, getHost }: RequestPlane): HostFetch {
+function bindToOwner({ transport, getHost }: RequestPlane): FetchFunction {
   const owner = currentReadOwnerScope(getHost());
   return async (path, init) => {
     if (!sameReadOwnerScope(owner, currentReadOwnerScope(getHost()))) throw nothingSentError();

@@ -1,6 +1,7 @@
 /** Carries the requests of one host: through its broker transport, else through its fetch. */
 import { type ReadOwnerScope, readOwnerScopeKey } from "@zanvo/zoda/host/readOwnerScope";
-import type { HostFetch, ZanvoZodaHostOptions } from "../hostOptions";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
+import type { ZanvoZodaHostOptions } from "../hostOptions";
 import { dedupeInFlightGetsIfPresent } from "./inFlightGets";
 import { isAbsoluteHttpUrl, resolveZodaServerUrl } from "./serverUrl";
 
@@ -8,9 +9,9 @@ export interface HostTransport {
   getServerUrl(): string;
   /** An absolute URL stays as it is; any other path is joined to the server URL. */
   resolveUrl(path: string): string;
-  send: HostFetch;
+  send: FetchFunction;
   /** Bypasses the broker transport. */
-  sendDirectly: HostFetch;
+  sendDirectly: FetchFunction;
 }
 
 export function createHostTransport(
@@ -23,7 +24,7 @@ export function createHostTransport(
   const resolveUrl = (path: string): string =>
     isAbsoluteHttpUrl(path) ? path : `${getServerUrl()}/${path.replace(/^\/+/, "")}`;
 
-  const sendDirectly: HostFetch = async (path, init) => {
+  const sendDirectly: FetchFunction = async (path, init) => {
     const base = options.p2pTunnel?.fetch ?? options.fetchImpl ?? globalThis.fetch;
     // The scope is read for every request, so a read is never shared across accounts or epochs.
     const scopedFetch = dedupeInFlightGetsIfPresent(

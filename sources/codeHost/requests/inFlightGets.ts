@@ -1,8 +1,8 @@
 /** Lets identical GET requests that overlap in time share one network request. */
 
 import { throwIfAborted } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { raceAbort } from "@zanvo/zoda/sync/settledReads";
-import type { HostFetch } from "../hostOptions";
 
 interface SharedRead {
   readonly response: Promise<Response>;
@@ -12,14 +12,17 @@ interface SharedRead {
 const STREAMING_PATH = /\/(?:negotiate|stream|events)$/i;
 const DEFAULT_CACHE_KEY = {};
 
-const wrappers = new WeakMap<HostFetch, WeakMap<object, { scope: string; fetch: HostFetch }>>();
+const wrappers = new WeakMap<
+  FetchFunction,
+  WeakMap<object, { scope: string; fetch: FetchFunction }>
+>();
 
 /** One wrapper is kept per fetch and cache key. A new scope starts with no shared reads. */
 export function dedupeInFlightGets(
-  fetch: HostFetch,
+  fetch: FetchFunction,
   scope = "",
   cacheKey: object = DEFAULT_CACHE_KEY,
-): HostFetch {
+): FetchFunction {
   const byCacheKey = wrappers.get(fetch) ?? new WeakMap();
   wrappers.set(fetch, byCacheKey);
   const kept = byCacheKey.get(cacheKey);
@@ -30,14 +33,14 @@ export function dedupeInFlightGets(
 }
 
 export function dedupeInFlightGetsIfPresent(
-  fetch: HostFetch | undefined,
+  fetch: FetchFunction | undefined,
   scope?: string,
   cacheKey?: object,
-): HostFetch | undefined {
+): FetchFunction | undefined {
   return fetch && dedupeInFlightGets(fetch, scope, cacheKey);
 }
 
-function shareReads(fetch: HostFetch): HostFetch {
+function shareReads(fetch: FetchFunction): FetchFunction {
   const reads = new Map<string, SharedRead>();
 
   function start(key: string, url: string, init: RequestInit): SharedRead {

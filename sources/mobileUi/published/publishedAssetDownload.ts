@@ -1,11 +1,11 @@
 import { abortError } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
 import type { MobileUiDownloadMeter } from "../mobileUiDownload";
 import {
   assertPackageOrigin,
   assertPinned,
   assertResponseOrigin,
-  type Fetch,
   notDownloaded,
 } from "./publishedFeed";
 import { MAX_MOBILE_UI_ASSET_BYTES, type MobileUiReleaseAsset } from "./publishedFeedDocuments";
@@ -54,7 +54,7 @@ export async function downloadAsset(
 }
 
 /** Adapts a `fetch` function into a download that reports no progress. */
-export function downloadThrough(fetchImpl: Fetch): Download {
+export function downloadThrough(fetchImpl: FetchFunction): Download {
   return async (url, { signal }) => {
     const response = await fetchImpl(url, {
       headers: ACCEPT,

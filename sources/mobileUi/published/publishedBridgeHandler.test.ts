@@ -1,3 +1,4 @@
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { beforeEach, expect, test, vi } from "vitest";
 import {
   createMobileUiRelease,
@@ -12,7 +13,7 @@ import {
   type PublishedBridgeHandler,
   parseSingleRange,
 } from "./publishedBridgeHandler";
-import { type Fetch, MOBILE_UI_PACKAGES_ORIGIN } from "./publishedFeed";
+import { MOBILE_UI_PACKAGES_ORIGIN } from "./publishedFeed";
 
 const publisher = createPublisher();
 let release: MobileUiRelease;
@@ -21,7 +22,7 @@ let handler: PublishedBridgeHandler;
 /** The URLs requested from the package store. */
 let fetched: string[];
 
-const fetchImpl: Fetch = async (address, init) => {
+const fetchImpl: FetchFunction = async (address, init) => {
   fetched.push(address);
   return (await feed.fetch?.(new Request(address, init))) ?? new Response(null, { status: 404 });
 };

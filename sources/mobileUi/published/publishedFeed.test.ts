@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { beforeAll, expect, test, vi } from "vitest";
 import {
   createMobileUiRelease,
@@ -10,7 +11,6 @@ import {
   type PublishedFeedOptions,
 } from "../../../dev/platform/publishedFeed";
 import {
-  type Fetch,
   loadPublishedMobileUiFeed,
   MOBILE_UI_PACKAGES_ORIGIN,
   type PublishedMobileUiFeedOptions,
@@ -32,7 +32,7 @@ function publish(altered?: PublishedFeedOptions["altered"]) {
 }
 
 function load(feed = publish(), options: Partial<PublishedMobileUiFeedOptions> = {}) {
-  const fetchImpl: Fetch = async (address, init) =>
+  const fetchImpl: FetchFunction = async (address, init) =>
     (await feed.fetch?.(new Request(address, init))) ?? new Response(null, { status: 404 });
   return loadPublishedMobileUiFeed({
     runtimeVersion: "1.0.0",
@@ -222,7 +222,7 @@ test.each([
   [`${MOBILE_UI_PACKAGES_ORIGIN}/elsewhere.json`, "could not be downloaded."],
   ["https://evil.example/feed.json", "redirected outside the package origin."],
 ])("a document that was redirected to %s is refused", async (finalAddress, message) => {
-  const fetchImpl = vi.fn<Fetch>(async () => {
+  const fetchImpl = vi.fn<FetchFunction>(async () => {
     const response = new Response("{}");
     Object.defineProperty(response, "url", { value: finalAddress });
     return response;
@@ -239,7 +239,7 @@ test("a document is read no further than its limit", async () => {
       controller.enqueue(new Uint8Array(65_536));
     },
   });
-  const fetchImpl: Fetch = async () => new Response(endless);
+  const fetchImpl: FetchFunction = async () => new Response(endless);
   await expect(load(undefined, { fetchImpl })).rejects.toThrow("exceeds the allowed size.");
   expect(sent).toBeLessThan(2_000_000);
 });

@@ -1,6 +1,7 @@
 // Loads a release from the public mobile UI feed and verifies each document's size and digest.
 
 import { decodeUtf8, encodeHex } from "@zanvo/zoda/lib/bytes";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { isRecord, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
@@ -31,8 +32,6 @@ export const MOBILE_UI_PACKAGES_ORIGIN = new URL(buildSettings.packagesOrigin).o
 const MAX_CANDIDATE_POINTER_BYTES = 65_536;
 const DOCUMENT_ACCEPT = `application/json, ${MANIFEST_MEDIA_TYPE}, application/octet-stream`;
 
-export type Fetch = (address: string, init?: RequestInit) => Promise<Response>;
-
 /** Pins the feed pointer of one release. */
 export type CandidateFeedReference = FeedPin;
 
@@ -42,7 +41,7 @@ export interface PublishedMobileUiFeedOptions {
   /** Selects this release instead of the current stable one. Requires `expectedUpdateId`. */
   readonly candidateFeedReference?: CandidateFeedReference | undefined;
   readonly expectedUpdateId?: string | undefined;
-  readonly fetchImpl?: Fetch | undefined;
+  readonly fetchImpl?: FetchFunction | undefined;
 }
 
 /** A published release whose descriptor and manifest match the digests in its feed pointer. */
@@ -134,7 +133,7 @@ export function releaseUrl(runtimeVersion: string, updateId: string, objectKey: 
 }
 
 export async function fetchBytes(
-  fetchImpl: Fetch,
+  fetchImpl: FetchFunction,
   url: string,
   maximumBytes: number,
 ): Promise<Uint8Array<ArrayBuffer>> {
@@ -156,7 +155,7 @@ export async function fetchBytes(
 }
 
 export async function fetchExpectedBytes(
-  fetchImpl: Fetch,
+  fetchImpl: FetchFunction,
   pin: FeedPin,
   maximumBytes: number,
 ): Promise<Uint8Array<ArrayBuffer>> {
@@ -197,7 +196,7 @@ export function notDownloaded(): Error {
 
 async function fetchPointer(
   { runtimeVersion, candidateFeedReference, expectedUpdateId }: PublishedMobileUiFeedOptions,
-  fetchImpl: Fetch,
+  fetchImpl: FetchFunction,
 ): Promise<Uint8Array> {
   if (!candidateFeedReference) {
     const stable = `${MOBILE_UI_PACKAGES_ORIGIN}/releases/mobile-ui/stable/${encodeURIComponent(runtimeVersion)}.json`;

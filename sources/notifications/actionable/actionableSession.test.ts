@@ -54,7 +54,7 @@ async function attach(...envelopes: object[]) {
   };
   const detach = attachActionableNotificationSession({
     ...scope,
-    authorizedFetch(url, { method, body }) {
+    authorizedFetch(url, { method, body } = {}) {
       if (method === "GET") return server.list();
       return url.endsWith("/actions") ? server.answer(JSON.parse(String(body))) : server.mark(url);
     },

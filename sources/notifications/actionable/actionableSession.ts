@@ -1,4 +1,5 @@
 /** Ties the center to one account session and to the consumers registered for that account. */
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import {
   configureActionableNotificationCenter,
@@ -13,14 +14,13 @@ import {
   type ScopedActionableNotificationTransport,
   type ScopedConsumerRegistration,
 } from "./transport/scopedTransport";
-import type { NotificationFetch } from "./transport/transportTypes";
 
 const DEFAULT_CONSUMER_ID = "flow";
 const DEFAULT_CONSUMER_APPLICATION_ID = "app.zanvo-workflow-designer";
 
 export interface ActionableNotificationAccount extends RequestIdentity {
   /** Must add the account's credentials to every request. */
-  readonly authorizedFetch: NotificationFetch;
+  readonly authorizedFetch: FetchFunction;
 }
 
 export interface ActionableNotificationConsumer extends Partial<ScopedConsumerRegistration> {

@@ -38,6 +38,3 @@ export interface ProviderAuthorizationAdapter {
   readonly complete?: AdapterOperation<unknown>;
   readonly cancel?: AdapterOperation<void>;
 }
-
-/** Sends a request to the account's code server and returns the response whatever its status. */
-export type CodeServerFetch = (path: string, init?: RequestInit) => Promise<Response>;

@@ -4,6 +4,7 @@ import type {
   ProviderAuthorizationRequest,
 } from "@zanvo/zoda/host/providerAuthorization";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { lookUp } from "@zanvo/zoda/lib/records";
 import type { ProviderCatalogSnapshot, ProviderDefinition } from "../catalog/catalogTypes";
@@ -17,7 +18,6 @@ import {
   ProviderAuthorizationError,
   unreachableError,
 } from "./authorizationError";
-import type { CodeServerFetch } from "./authorizationTypes";
 import { readBoundedJson } from "./boundedJson";
 import type { ProviderAuthorizationResolvers } from "./dispatcher";
 
@@ -70,7 +70,7 @@ export function createProviderAuthorizationCatalogResolvers({
 
 /** Bypasses every cache, so that a sign-in never runs on a method that was withdrawn. */
 export async function fetchProviderAuthorizationCatalog(
-  fetch: CodeServerFetch,
+  fetch: FetchFunction,
 ): Promise<ProviderCatalogSnapshot> {
   const { signal, release } = linkAbort([], {
     milliseconds: CATALOG_TIME_LIMIT_MS,
@@ -88,7 +88,7 @@ export async function fetchProviderAuthorizationCatalog(
   }
 }
 
-async function requestCatalog(fetch: CodeServerFetch, signal: AbortSignal): Promise<Response> {
+async function requestCatalog(fetch: FetchFunction, signal: AbortSignal): Promise<Response> {
   let response: Response;
   try {
     response = await fetch(PROVIDER_CATALOG_PATH, { cache: "no-store", signal });

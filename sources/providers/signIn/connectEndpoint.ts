@@ -1,6 +1,7 @@
 /** One request to the code server's connect endpoint of a sign-in method. */
 import type { ProviderAuthorizationRequest } from "@zanvo/zoda/host/providerAuthorization";
 import { isAbortError } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import * as v from "valibot";
@@ -11,7 +12,6 @@ import {
   ProviderAuthorizationError,
   unreachableError,
 } from "./authorizationError";
-import type { CodeServerFetch } from "./authorizationTypes";
 import { readBoundedJson } from "./boundedJson";
 
 const MAXIMUM_RESPONSE_BYTES = 65_536;
@@ -37,7 +37,7 @@ export type ProviderConnectAnswer = v.InferOutput<typeof connectAnswer>;
 
 /** Without an action the request has neither a body nor a content type, as a first connection must. */
 export async function postConnectAction(
-  fetch: CodeServerFetch,
+  fetch: FetchFunction,
   { providerId, methodId }: ProviderAuthorizationRequest,
   action: ProviderConnectAction | undefined,
   signal: AbortSignal | undefined,

@@ -1,13 +1,13 @@
 /** Adapters for OAuth flows that the code server runs; this host only opens the provider's page. */
 import type { ProviderAuthorizationRequest } from "@zanvo/zoda/host/providerAuthorization";
 import { abortError, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import {
   invalidResponseError,
   ProviderAuthorizationError,
   throwIfCancelled,
 } from "./authorizationError";
 import {
-  type CodeServerFetch,
   PROVIDER_AUTHORIZATION_PROTOCOLS,
   type ProviderAuthorizationAdapter,
 } from "./authorizationTypes";
@@ -27,7 +27,7 @@ const SERVER_MANAGED_PROTOCOLS = [
 ];
 
 export interface ServerManagedAdapterOptions {
-  readonly fetch: CodeServerFetch;
+  readonly fetch: FetchFunction;
   /** Shows an HTTPS address outside the app. */
   readonly openExternalUrl?: (url: string) => Promise<unknown>;
 }
@@ -115,7 +115,7 @@ function validateAuthorizationUrl(address: string): void {
 
 /** Has a signal of its own, because the caller's is often the one that was just aborted. */
 async function cancelQuietly(
-  fetch: CodeServerFetch,
+  fetch: FetchFunction,
   request: ProviderAuthorizationRequest,
   continuationId: string | undefined,
 ): Promise<void> {

@@ -1,4 +1,5 @@
 /** Puts several consumers of one account and server behind one transport. */
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { normalizeItem } from "../items/itemReader";
 import {
@@ -13,7 +14,6 @@ import { dedupeDeterministicRecords } from "./mergeListings";
 import { createSuiteActionableNotificationTransport } from "./suiteTransport";
 import type {
   ActionableNotificationTransport,
-  NotificationFetch,
   NotificationQuery,
   NotificationSourceCoverage,
 } from "./transportTypes";
@@ -22,7 +22,7 @@ import type {
 export interface ScopedConsumerRegistration extends RequestIdentity {
   readonly id?: string;
   readonly applicationId: string;
-  readonly authorizedFetch?: NotificationFetch;
+  readonly authorizedFetch?: FetchFunction;
   readonly transport?: ActionableNotificationTransport;
 }
 

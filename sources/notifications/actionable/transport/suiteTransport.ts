@@ -1,15 +1,12 @@
 /** Lists, acknowledges, dismisses and answers one server's notifications over HTTP. */
 import { discardResponseBody } from "@zanvo/zoda/host/http";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { asArray, asRecord } from "@zanvo/zoda/lib/records";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
 import { parseSuiteNotificationItem } from "../items/itemReader";
 import type { NotificationActionResult } from "../items/itemTypes";
 import { assertSafeNotificationActionInvoke } from "../items/sanitizers";
-import type {
-  ActionableNotificationTransport,
-  NotificationFetch,
-  NotificationQuery,
-} from "./transportTypes";
+import type { ActionableNotificationTransport, NotificationQuery } from "./transportTypes";
 
 export const SUITE_NOTIFICATIONS_PATH = "/v1/suite/notifications";
 export const SUITE_NOTIFICATION_ACTION_PATH = `${SUITE_NOTIFICATIONS_PATH}/actions`;
@@ -33,7 +30,7 @@ export function suiteNotificationActionInvokePath(): string {
 export interface SuiteTransportOptions {
   readonly baseUrl: string;
   /** Must authenticate its requests unless `token` is given. */
-  readonly fetchImpl?: NotificationFetch;
+  readonly fetchImpl?: FetchFunction;
   readonly token?: string;
   /** Asks for the producer's view. */
   readonly redactTokens?: boolean;

@@ -4,8 +4,6 @@ import type {
   NotificationActionResult,
 } from "../items/itemTypes";
 
-export type NotificationFetch = (url: string, init: RequestInit) => Promise<Response>;
-
 export interface NotificationQuery {
   /** "all" unless given. */
   readonly scope?: "all" | "app";

@@ -1,4 +1,5 @@
 /** OpenRouter's PKCE flow, which ends in a newly created API key. */
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { isFilledText } from "@zanvo/zoda/lib/records";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { cancelledError, ProviderAuthorizationError } from "../authorizationError";
@@ -17,7 +18,7 @@ export interface OpenRouterPkceOptions {
   callbackUrlForState(state: string): string;
   /** The name under which OpenRouter lists the created key. */
   readonly keyLabel: string;
-  readonly fetchImpl?: (url: string, init: RequestInit) => Promise<Response>;
+  readonly fetchImpl?: FetchFunction;
 }
 
 export function createOpenRouterPkceAdapter({
