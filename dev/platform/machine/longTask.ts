@@ -231,7 +231,9 @@ function stepTaker(turn: Turn, { folder, files }: Workbench) {
       if (typeof step === "string") await (subagent ? turn.report(step, subagent) : turn.say(step));
       else if ("name" in step) await call(step, subagent);
       else await turn.together(step.map((each) => () => call(each, subagent)));
-      const message = subagent ? null : await turn.hear();
+      if (subagent) continue;
+      await turn.writeUsage();
+      const message = await turn.hear();
       if (message) await turn.say(`I take this into account from here on: “${message}”`);
     }
   }

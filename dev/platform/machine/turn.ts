@@ -182,6 +182,7 @@ export class Turn {
       this.write({ t: "tool-call-end", call, name, ...fields }, { subagent });
     await this.pause();
     await this.write({ t: "tool-call-start", call, name, args }, { subagent });
+    this.writtenCharacters += JSON.stringify(args).length;
     try {
       const allowed = await this.askPermission(tool);
       await this.pause();
@@ -327,14 +328,18 @@ export class Turn {
     await this.write({ t: "notification", ...fields }, { id });
   }
 
-  /** The counts are rough: four characters make a token, and the context grows with each row. */
-  private writeUsage(): Promise<void> {
+  /**
+   * Records one call of the model. The counts are rough: four characters make a token, and the context
+   * grows with each row.
+   */
+  async writeUsage(): Promise<void> {
     const promptTokens = 1000 + 40 * this.options.session.messages.length;
     const completionTokens = Math.ceil(this.writtenCharacters / 4);
+    this.writtenCharacters = 0;
     const totalTokens = promptTokens + completionTokens;
     const window = 200_000;
     const usedPercent = Math.min(100, Math.round((100 * totalTokens) / window));
-    return this.write({
+    await this.write({
       t: "usage",
       providerId: PROVIDER_ID,
       promptTokens,
