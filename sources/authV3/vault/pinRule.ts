@@ -8,3 +8,9 @@ export function isLongEnoughPin(pin: string): boolean {
 export function isPin(text: string): boolean {
   return isLongEnoughPin(text) && /^\d+$/.test(text);
 }
+
+export function validatePin(pin: string | undefined): asserts pin is string {
+  if (!pin || !isPin(pin)) {
+    throw new Error("PIN must contain at least four numeric digits.");
+  }
+}

@@ -13,12 +13,12 @@ import {
 } from "@zanvo/zoda/platform/secureStore";
 import { PROFILE_UNLOCK_KEY_TAG } from "../crypto/contextTags";
 import { createPasskey, getPasskeyWrappingKey } from "./passkeys";
-import {
-  type AccountProfileRecord,
-  type ProfileProtection,
-  type SealedPayload,
-  type UnlockKeyProtector,
-  validatePin,
+import { validatePin } from "./pinRule";
+import type {
+  AccountProfileRecord,
+  ProfileProtection,
+  SealedPayload,
+  UnlockKeyProtector,
 } from "./profileRecords";
 import { decryptBytes, encryptBytes } from "./profileSealing";
 

@@ -2,7 +2,6 @@
 import { isFilledText, parseJson } from "@zanvo/zoda/lib/records";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import * as v from "valibot";
-import { isPin } from "./pinRule";
 
 export const PROFILE_RECORD_FORMAT = "zanvo-account-profile-v3";
 
@@ -136,12 +135,6 @@ export function validateSecrets(secrets: AccountProfileSecrets): void {
   const production = new URL(buildSettings.signalingEndpoint).href;
   if (new URL(paired.signalingEndpoint).href !== production) {
     throw new Error("Paired WebRTC profile requires the production Zanvo signaling endpoint.");
-  }
-}
-
-export function validatePin(pin: string | undefined): asserts pin is string {
-  if (!pin || !isPin(pin)) {
-    throw new Error("PIN must contain at least four numeric digits.");
   }
 }
 

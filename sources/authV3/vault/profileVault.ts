@@ -7,6 +7,7 @@ import {
 } from "@zanvo/zoda/pairing/pairingIdentity";
 import { cryptoReady, randomBytes } from "@zanvo/zoda/platform/crypto";
 import { normalizeServerUrl } from "../account/serverUrlPolicy";
+import { validatePin } from "./pinRule";
 import {
   BiometricKeyGoneError,
   createBiometricProtector,
@@ -27,7 +28,6 @@ import {
   profileIdentity,
   required,
   type TransportPreference,
-  validatePin,
   validateSecrets,
 } from "./profileRecords";
 import { decryptJson, encryptJson, profileAad } from "./profileSealing";

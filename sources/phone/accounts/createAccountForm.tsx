@@ -15,7 +15,8 @@ import {
   ON_PHONE_ACCOUNT_CREATE_RETRY_MESSAGE,
   onPhoneAccountTargetConfig,
 } from "@zanvo/zoda/authV3/nativeTargetStartup";
-import { type ProfileProtection, validatePin } from "@zanvo/zoda/authV3/vault/profileRecords";
+import { validatePin } from "@zanvo/zoda/authV3/vault/pinRule";
+import type { ProfileProtection } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { abortError } from "@zanvo/zoda/lib/abort";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
