@@ -18,7 +18,7 @@ declare global {
   var openingMs: Promise<number>;
 }
 
-export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
+export async function run() {
   await buildBundles("web-local");
   const pages = () => [webClientPages(resolve(BUILD))];
   const [browser, platform] = await Promise.all([
@@ -42,16 +42,13 @@ export async function run(): Promise<{ name: string; ratio: number; detail: stri
 function weighScripts() {
   const page = readFileSync(`${BUILD}/index.html`, "utf8");
   const scripts = readdirSync(`${BUILD}/assets`).filter((name) => name.endsWith(".js"));
-  const megabytes = (names: string[]) =>
-    names.reduce((sum, name) => sum + statSync(`${BUILD}/assets/${name}`).size, 0) / 1e6;
-  const [gate, all] = [
-    megabytes(scripts.filter((name) => page.includes(name))),
-    megabytes(scripts),
-  ];
+  const kilobytes = (names: string[]) =>
+    names.reduce((sum, name) => sum + statSync(`${BUILD}/assets/${name}`).size, 0) / 1000;
   return {
-    name: "browser, scripts loaded before the gate against all scripts",
-    ratio: gate / all,
-    detail: `${gate.toFixed(2)} MB of ${all.toFixed(2)} MB`,
+    name: "browser, kB of script before the gate",
+    ratio: kilobytes(scripts.filter((name) => page.includes(name))),
+    detail: `all scripts ${kilobytes(scripts).toFixed(0)} kB`,
+    aim: 1250,
   };
 }
 

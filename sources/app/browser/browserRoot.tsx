@@ -1,10 +1,11 @@
-/** The account gate inside the window's chrome. The signed-in client loads only when an account opens. */
+/** The account gate inside the window's chrome. The signed-in client loads while the gate is open. */
 import type { AuthV3Runtime, AuthV3RuntimeFactory } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
 import { AuthV3RootGate } from "@zanvo/zoda/gate/authV3RootGate";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
-import { lazy, type ReactElement, Suspense } from "react";
+import { lazy, type ReactElement, Suspense, useEffect } from "react";
 import { SafeAreaProvider } from "react-native-safe-area-context";
 import { leaveSessionOfOtherAccount } from "./addressOwner";
 
@@ -24,6 +25,10 @@ function renderReady({ accountId, host, authorizedFetch }: AuthV3Runtime): React
 }
 
 export function BrowserRoot(): ReactElement {
+  useEffect(() => {
+    // Whoever needs a part that could not be loaded tries again and reports the failure.
+    void Promise.allSettled([cryptoReady(), loadClient()]);
+  }, []);
   return (
     <SafeAreaProvider>
       <DesktopChromeShell showOpenManager={false}>

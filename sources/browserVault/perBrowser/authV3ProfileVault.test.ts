@@ -1,8 +1,11 @@
+import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearVaultDatabase, newProfile, vaultDatabase } from "../testing/testProfiles";
 import { AuthV3ProfileVault } from "./authV3ProfileVault";
 import { generateHmacKey } from "./profileProtectors";
 import type { BrowserProfileRecord } from "./profileRecord";
+
+vi.mock("@zanvo/zoda/platform/crypto", { spy: true });
 
 const vault = new AuthV3ProfileVault();
 const ID = "server::ada";
@@ -60,6 +63,13 @@ test("refuses common PINs and tokens, and derives from the PIN as typed", async 
   await vault.createProfile(newProfile("ada", { protection: "pin", pin: " 4071" }));
   await expect(vault.unlock(ID, "4071")).rejects.toThrow("The profile could not be unlocked.");
   await vault.unlock(ID, " 4071");
+});
+
+test("does not count an attempt for which the crypto library could not be loaded", async () => {
+  await vault.createProfile(newProfile("ada", { protection: "pin", pin: "4071" }));
+  vi.mocked(cryptoReady).mockRejectedValueOnce(new Error("Offline."));
+  await expect(vault.unlock(ID, "4071")).rejects.toThrow("Offline.");
+  expect((await readRecord()).header.failedAttempts).toBe(0);
 });
 
 test("blocks from the third failure on, without counting blocked attempts, and ends at ten", async () => {

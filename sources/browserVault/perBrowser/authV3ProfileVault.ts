@@ -6,6 +6,7 @@ import {
   required,
 } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { withCrossWindowLock } from "@zanvo/zoda/platform/browser/crossWindow";
+import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { openSecrets, sealSecrets } from "../profileEncryption";
 import {
   assertRecoveryConfirmationHash,
@@ -94,6 +95,8 @@ export class AuthV3ProfileVault implements BrowserProfileVault {
     return withProfileLock(profileId, async () => {
       const { record } = await readGuardedRecord(profileId);
       assertAttemptAllowed(record.header);
+      // If the library cannot be loaded, that must not count as a failed attempt.
+      await cryptoReady();
       try {
         const secrets = await openSecrets(profileId, record, await resolveWrappingKey(record, pin));
         validateSecrets(secrets);

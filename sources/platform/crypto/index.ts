@@ -7,7 +7,7 @@
 import { x25519 } from "@noble/curves/ed25519.js";
 import { sha256 as sha256Now } from "@noble/hashes/sha2.js";
 import { encodeHex } from "@zanvo/zoda/lib/bytes";
-import { secureRandomBytes as randomBytes, sodium } from "./sodium";
+import { loadSodium, secureRandomBytes as randomBytes, sodium } from "./sodium";
 import { argon2id, type PasswordHash, subtle } from "./subtle";
 
 export { argon2id, type PasswordHash, randomBytes };
@@ -24,9 +24,7 @@ export const AEAD_NONCE_BYTES = 24;
 export const AEAD_TAG_BYTES = 16;
 
 /** Await this once before any other call here. */
-export async function cryptoReady(): Promise<void> {
-  await sodium.ready;
-}
+export { loadSodium as cryptoReady };
 
 export function randomUuid(): string {
   const bytes = randomBytes(16);

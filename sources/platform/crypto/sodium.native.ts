@@ -2,6 +2,10 @@ import sodium from "react-native-libsodium";
 
 export { sodium };
 
+export function loadSodium(): Promise<void> {
+  return sodium.ready;
+}
+
 export function secureRandomBytes(length: number): Uint8Array<ArrayBuffer> {
   return length === 0
     ? new Uint8Array()

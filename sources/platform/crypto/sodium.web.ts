@@ -1,6 +1,14 @@
-import sodium from "libsodium-wrappers-sumo";
+import type Sodium from "libsodium-wrappers-sumo";
 
-export { sodium };
+/** Undefined until `loadSodium` has resolved. */
+export let sodium: typeof Sodium;
+
+/** The library is a third of the client's script, and the first screen does not need it. */
+export async function loadSodium(): Promise<void> {
+  const library = await import("libsodium-wrappers-sumo");
+  await library.default.ready;
+  sodium = library.default;
+}
 
 /** The most that `getRandomValues` fills in one call. */
 const RANDOM_BLOCK_BYTES = 65_536;

@@ -1,4 +1,4 @@
-import { sodium } from "./sodium";
+import { loadSodium, sodium } from "./sodium";
 
 export const subtle: SubtleCrypto = globalThis.crypto.subtle;
 
@@ -12,7 +12,7 @@ export interface PasswordHash {
 
 /** Argon2id version 1.3 with one lane. */
 export async function argon2id(hash: PasswordHash): Promise<Uint8Array> {
-  await sodium.ready;
+  await loadSodium();
   return sodium.crypto_pwhash(
     hash.length,
     hash.password,

@@ -1,10 +1,14 @@
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { loadFont } from "@zanvo/zoda/platform/fonts";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { getDefaultFont } from "../../tokens/typeScale";
 import interMedium from "../assets/Inter-Medium.ttf";
 import { CONTROL_NATIVE_FONT, createControlFontStore } from "./controlFontStore";
 
-const controlFont = createControlFontStore(() => loadFont(CONTROL_NATIVE_FONT, interMedium));
+/** Pages get the Latin letters only, in a tenth of the size. */
+const fontFile = isNativeBuild ? interMedium : "/fonts/inter-500.woff";
+
+const controlFont = createControlFontStore(() => loadFont(CONTROL_NATIVE_FONT, fontFile));
 
 /** Called once at start-up and not awaited. */
 export const loadControlFont = controlFont.load;

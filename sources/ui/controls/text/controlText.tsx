@@ -57,7 +57,8 @@ export function ControlText({
   const base = { ...withinParent, color: color ?? palette.textSubtle, ...Typography.text(size) };
   const label = {
     ...withoutFalseBold,
-    fontFamily: controlFamily,
+    // In a page, the control font has the Latin letters only.
+    fontFamily: isNativeBuild ? controlFamily : `${controlFamily}, ${getDefaultFont()}`,
     fontWeight: CONTROL_FONT_WEIGHT,
   } as const;
   // A caller's own weight or family wins in a label too.
