@@ -2,6 +2,7 @@
 import type { AuthV3Runtime, AuthV3RuntimeFactory } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
 import { AuthV3RootGate } from "@zanvo/zoda/gate/authV3RootGate";
+import { loadPart } from "@zanvo/zoda/platform/browser/loadPart";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
@@ -9,7 +10,7 @@ import { lazy, type ReactElement, Suspense, useEffect } from "react";
 import { SafeAreaProvider } from "react-native-safe-area-context";
 import { leaveSessionOfOtherAccount } from "./addressOwner";
 
-const loadClient = () => import("./signedInClient");
+const loadClient = () => loadPart("client", () => import("./signedInClient"));
 
 const SignedInApp = lazy(async () => ({ default: (await loadClient()).SignedInApp }));
 

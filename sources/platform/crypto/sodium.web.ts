@@ -1,11 +1,12 @@
 import type Sodium from "libsodium-wrappers-sumo";
+import { loadPart } from "../browser/loadPart";
 
 /** Undefined until `loadSodium` has resolved. */
 export let sodium: typeof Sodium;
 
 /** The library is a third of the client's script, and the first screen does not need it. */
 export async function loadSodium(): Promise<void> {
-  const library = await import("libsodium-wrappers-sumo");
+  const library = await loadPart("sodium", () => import("libsodium-wrappers-sumo"));
   await library.default.ready;
   sodium = library.default;
 }

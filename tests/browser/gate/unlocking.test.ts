@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { PATIENT } from "../webClient";
 import {
   addAuthenticator,
   createAccount,
@@ -70,6 +71,33 @@ test("the page with a new recovery key is not left without a warning", async () 
   await (await warning).dismiss();
   await press(page, "Continue");
   await page.getByTestId("authv3-continue-without-backup").click();
+  await isSignedIn(page, "Ada");
+});
+
+test("a page whose files were replaced by a deployment reloads once, and then says what is wrong", async () => {
+  const page = await openBrowser();
+  await createAccount(page, "Ada", PIN);
+  await lock(page);
+
+  let pagesLoaded = 0;
+  let refused = 0;
+  page.on("request", (request) => {
+    if (request.isNavigationRequest()) pagesLoaded += 1;
+  });
+  const client = /signedInClient/;
+  await page.route(client, async (route) => {
+    await route.fulfill({ status: 404 });
+    refused += 1;
+  });
+  await page.reload({ waitUntil: "commit" });
+  await expect.poll(() => refused, PATIENT).toBe(2);
+  await enterPin(page, PIN.pin);
+  await sees(page, "Zanvo could not load all of its files.");
+  expect(pagesLoaded).toBe(2);
+
+  await page.unroute(client);
+  await page.reload();
+  await enterPin(page, PIN.pin);
   await isSignedIn(page, "Ada");
 });
 
