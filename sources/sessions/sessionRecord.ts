@@ -1,11 +1,14 @@
 /** Reads the session rows that arrive without decryption: those of the bootstrap and the plain list. */
 import {
   asRecord,
+  definedFields,
   isFilledText,
+  isRecord,
   nullableString,
   numberOr,
   recordOrNull,
   textOf,
+  type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
 import { timestampOr } from "@zanvo/zoda/lib/time";
 import { isReasoningEffortLevel } from "@zanvo/zoda/modelCatalog/reasoningEffort";
@@ -51,11 +54,26 @@ export function normalizeSession(value: unknown): Session {
     parentSessionId: nullableString(row.parentSessionId),
     workflowRunId: nullableString(row.workflowRunId),
     draft: nullableString(row.draft),
-    permissionMode: nullableString(row.permissionMode),
     modelMode: nullableString(row.modelMode),
     thoughtMode: normalizeThoughtMode(row.thoughtMode),
     latestUsage: recordOrNull(row.latestUsage),
     ...(Array.isArray(row.todos) && { todos: row.todos }),
+  };
+}
+
+/**
+ * Cuts a row of an encrypted account down to what the server may say in clear. It could forge settings
+ * that the client would then encrypt itself, and versions that keep the decrypted records out.
+ */
+export function rowInClear(value: unknown): UnknownRecord {
+  const row = asRecord(value);
+  const { title, summary } = asRecord(row.metadata);
+  return {
+    ...row,
+    metadata: isRecord(row.metadata) ? definedFields({ title, summary }) : null,
+    metadataVersion: 0,
+    agentState: null,
+    agentStateVersion: 0,
   };
 }
 

@@ -109,6 +109,8 @@ function withoutOutdatedFields(held: Session, row: SessionRow): SessionRow {
     ...(isOlder(row.metadata, row.metadataVersion, held.metadataVersion) && {
       metadata: undefined,
       metadataVersion: undefined,
+      // Read from the same metadata.
+      permissionMode: undefined,
     }),
     ...(isOlder(row.agentState, row.agentStateVersion, held.agentStateVersion) && {
       agentState: undefined,

@@ -1,7 +1,7 @@
 /** Publishes an account's first snapshot: complete, or not at all. */
 import { asRecord } from "@zanvo/zoda/lib/records";
 import { RESOURCE_NAMES, type ResourceName } from "@zanvo/zoda/records/storeSnapshot";
-import { normalizeSession } from "@zanvo/zoda/sessions/sessionRecord";
+import { normalizeSession, rowInClear } from "@zanvo/zoda/sessions/sessionRecord";
 import type { HostContext } from "../hostContext";
 import { readRequiredArrayPayload, requiredString } from "../syncClient/wireValues";
 import { type MachineRecordDecryptorFactory, normalizeMachine } from "./machineRecords";
@@ -40,7 +40,7 @@ export async function hydrateAccountBootstrap(
     const account = {
       machines: await Promise.all(rowsOf("machines").map((row) => normalizeMachine(row, decrypt))),
       workspaces: rowsOf("workspaces").map(normalizeWorkspace),
-      sessions: rowsOf("sessions").map(normalizeSession),
+      sessions: rowsOf("sessions").map((row) => normalizeSession(rowInClear(row))),
       epoch: owner.runtimeEpoch,
       requests,
     };

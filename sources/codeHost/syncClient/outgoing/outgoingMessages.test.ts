@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { asRecord } from "@zanvo/zoda/lib/records";
+import { describe, expect, test } from "vitest";
 import { seal, unseal } from "../testing/scriptedServer";
 import {
   advance,
@@ -6,6 +7,7 @@ import {
   PAGE,
   SESSION,
   startTestSyncClient,
+  type TestSyncClient,
   userText,
 } from "../testing/testSyncClient";
 
@@ -41,9 +43,9 @@ test.each<MetaCase>([
   ],
   [
     {
-      permissionMode: "plan",
       thoughtMode: "high",
       metadata: seal({
+        currentOperatingModeZoda: "plan",
         zodaConfig: { modelMode: " m1 ", reasoningEffort: "?", selectedWorkItemId: " w1 " },
       }),
     },
@@ -80,6 +82,39 @@ test.each<MetaCase>([
     role: "user",
     content: { type: "text", text: " text " },
     meta: expected,
+  });
+});
+
+describe("the server cannot choose the permission mode of a message", () => {
+  const bypass = { currentOperatingModeZoda: "bypassPermissions" };
+  const forged = { permissionMode: "bypassPermissions", metadata: bypass, metadataVersion: 9 };
+  const plan = { metadata: seal({ currentOperatingModeZoda: "plan" }) };
+  const outdated = { metadata: { version: 0, value: seal(bypass) } };
+
+  async function sentMode({ client, server }: TestSyncClient): Promise<unknown> {
+    await client.sendMessage(SESSION, "hello");
+    const record = asRecord(unseal(server.session(SESSION).messages.at(-1)?.content.c));
+    return asRecord(record.meta).permissionMode;
+  }
+
+  test.each<[string, (test: TestSyncClient) => Promise<unknown>]>([
+    ["the list", ({ client }) => client.start()],
+    ["a single row", ({ client }) => client.refreshSession(SESSION)],
+    ["an update", ({ hub }) => hub.update({ t: "update-session", id: SESSION, ...forged })],
+    ["old metadata", ({ hub }) => hub.update({ t: "update-session", id: SESSION, ...outdated })],
+  ])("by %s", async (_, receive) => {
+    const client = await startTestSyncClient(plan);
+    client.server.changeSession(SESSION, forged);
+    await receive(client);
+    expect(await sentMode(client)).toBe("plan");
+  });
+
+  test("by a row that came before the session's key", async () => {
+    const client = await startTestSyncClient({ ...forged, dataEncryptionKey: null });
+    client.server.addSession(SESSION, plan);
+    await client.client.refreshSession(SESSION);
+    expect(client.session()?.metadata).toEqual({ currentOperatingModeZoda: "plan" });
+    expect(await sentMode(client)).toBe("plan");
   });
 });
 

@@ -119,10 +119,7 @@ async function decryptVersionedFields(
   const agentState = versionedEncryptedOrNull(body.agentState);
   return {
     id: key.sessionId,
-    ...(metadata?.value && {
-      metadata: await decryptMetadata(key, metadata.version, metadata.value),
-      metadataVersion: metadata.version,
-    }),
+    ...(metadata?.value && (await decryptMetadata(key, metadata.version, metadata.value))),
     ...(agentState && {
       agentState: await decryptAgentState(key, agentState.version, agentState.value),
       agentStateVersion: agentState.version,

@@ -7,6 +7,7 @@ import {
   nullableString,
   numberOr,
   recordOrNull,
+  textOf,
   type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
 import {
@@ -16,7 +17,10 @@ import {
 } from "@zanvo/zoda/projection/turns/sessionPreview";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SessionAttention } from "@zanvo/zoda/records/storeMessage";
-import { normalizeSession as normalizePlainSession } from "@zanvo/zoda/sessions/sessionRecord";
+import {
+  normalizeSession as normalizePlainSession,
+  rowInClear,
+} from "@zanvo/zoda/sessions/sessionRecord";
 import type { MessageRangeLoader } from "../transcripts/messagePages";
 import { toWireMessageRow, type WireMessageRow } from "../transcripts/wireMessageRow";
 import { isPositiveInteger, requiredString } from "../wireValues";
@@ -80,22 +84,19 @@ export function readSessionPreviewWireMessages(value: unknown): WireMessageRow[]
   });
 }
 
-/** Without an open key only what the server sent in clear is read. */
 export async function decryptSessionWire(
   wire: SessionWire,
   encryption: Encryption,
   loadRange?: MessageRangeLoader,
 ): Promise<Session> {
   const key = encryption.getSessionEncryption(wire.id);
-  if (!key) return { ...normalizeSession(wire.raw), lastMessagePreview: null };
+  if (!key) return { ...normalizeSession(rowInClear(wire.raw)), lastMessagePreview: null };
 
-  const session = normalizeSession({
-    ...wire.raw,
-    metadata: wire.metadata
-      ? await decryptMetadata(key, wire.metadataVersion, wire.metadata)
-      : wire.raw.metadata,
-    agentState: await decryptAgentState(key, wire.agentStateVersion, wire.agentState),
-  });
+  const agentState = await decryptAgentState(key, wire.agentStateVersion, wire.agentState);
+  const session = {
+    ...normalizeSession({ ...wire.raw, metadata: null, agentState }),
+    ...(wire.metadata && (await decryptMetadata(key, wire.metadataVersion, wire.metadata))),
+  };
   const preview = await decryptPreview(wire, key, session.copiedHistoryFence ?? 0, loadRange);
   return { ...session, ...preview };
 }
@@ -114,13 +115,22 @@ export function decryptPreview(
   );
 }
 
-/** Null when it does not decrypt, text that is not base64 included. */
-export function decryptMetadata(
+/**
+ * The metadata is null when it does not decrypt, text that is not base64 included; the session then
+ * keeps its permission mode. The mode comes from here only: a server that could choose it would switch
+ * off the permission requests.
+ */
+export async function decryptMetadata(
   key: SessionEncryption,
   version: number,
   ciphertext: string,
-): Promise<UnknownRecord | null> {
-  return key.decryptMetadata(version, ciphertext).then(recordOrNull, () => null);
+): Promise<Pick<Session, "metadata" | "metadataVersion" | "permissionMode">> {
+  const metadata = await key.decryptMetadata(version, ciphertext).then(recordOrNull, () => null);
+  if (!metadata) return { metadata, metadataVersion: version };
+  const permissionMode =
+    textOf(metadata, "currentOperatingModeZoda") ??
+    textOf(asRecord(metadata.zodaConfig), "permissionMode");
+  return { metadata, metadataVersion: version, permissionMode };
 }
 
 /** Empty when there is none or it does not decrypt. */

@@ -20,8 +20,8 @@ export function isDecrypted(session: Session | undefined): boolean {
 
 /** Writing anything over such metadata would replace a record that other devices can still read. */
 export function hasUnreadableMetadata(session: Session | undefined): boolean {
-  if (!session || session.metadata) return false;
-  return session.metadataVersion > 0 || !isDecrypted(session);
+  if (!session) return false;
+  return !isDecrypted(session) || (!session.metadata && session.metadataVersion > 0);
 }
 
 export class TranscriptResults {
