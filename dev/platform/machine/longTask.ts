@@ -23,7 +23,7 @@ const PAUSES_PER_COMMAND = 6;
 /** A text that the agent writes, a call, or several calls at the same time. */
 type Step = string | Call | readonly Call[];
 
-const list = (path: string): Call => ({ name: "znv_ls", args: { path }, result: shop.LISTING });
+const list = (path: string, result: string): Call => ({ name: "znv_ls", args: { path }, result });
 const read = (path: string): Call => ({ name: "znv_read", args: { path } });
 const search = (pattern: string, result = shop.matches(pattern)): Call => ({
   name: "znv_grep",
@@ -35,11 +35,11 @@ const run = (command: string, stdout = "", exitZoda = 0, stderr = ""): Call => (
   args: { command },
   result: { exitZoda, stdout, stderr },
 });
-const edit = (path: string, old_string: string, new_string: string, writes: string): Call => ({
+const edit = (path: string, text: string, old_string: string, new_string: string): Call => ({
   name: "znv_edit",
   args: { path, old_string, new_string },
   result: `Edited ${path}.`,
-  writes,
+  writes: text.replace(old_string, new_string),
 });
 const delegate = (role: string, prompt: string, ...steps: Step[]): Call => ({
   name: "Task",
@@ -59,11 +59,11 @@ const tasks = (done: number): Call => ({
   result: "Updated the list.",
 });
 const editModule = (name: string): Call =>
-  edit(shop.pathOf(name), "  return round(total);", "  return toCents(total);", shop.inCents(name));
+  edit(shop.pathOf(name), shop.sourceOf(name), "money.round(total)", "money.toCents(total)");
 
 const LOOK_AROUND: readonly Step[] = [
   "I will first look at how the shop computes its totals.",
-  [list("."), list("src"), search("round\\("), search("toFixed")],
+  [list(".", "README.md\nsrc"), list("src", shop.LISTING), search("round\\("), search("toFixed")],
   tasks(0),
   run("git log --oneline -5", shop.LOG),
   run("npm ci", shop.INSTALLATION),
@@ -74,7 +74,7 @@ const LOOK_AROUND: readonly Step[] = [
   ...[0, 4].map((start) =>
     shop.MODULES.slice(start, start + 4).map((name) => read(shop.testPathOf(name))),
   ),
-  { ...read("src/currency.ts"), fails: true, result: "File not found: src/currency.ts" },
+  { ...read("src/euros.ts"), fails: true, result: "File not found: src/euros.ts" },
   run("npm test", shop.testRun(3), 1),
   "Three tests fail already. Two sub-agents can find out why while I read on.",
   [
@@ -97,7 +97,7 @@ const LOOK_AROUND: readonly Step[] = [
       "coder_2",
       "Find the commit that introduced `round()` and say why it was done.",
       run("git log -S'round(' --oneline", "4be1c07 Round totals for the new invoices\n"),
-      run("git show 4be1c07 --stat", " src/round.ts | 3 +++\n 1 file changed, 3 insertions(+)\n"),
+      run("git show 4be1c07 --stat", " src/money.ts | 3 +++\n 1 file changed, 3 insertions(+)\n"),
       "It came with the invoices, which needed two decimals.",
     ),
     search("total"),
@@ -138,16 +138,16 @@ const CHANGE: readonly Step[] = [
     { ...run(shop.MIGRATION, "1204 orders converted\n"), asks: "Convert the stored orders" },
     {
       name: "znv_apply_patch",
-      args: { path: "src/round.ts", patch: shop.ROUND_PATCH },
-      result: "Patched src/round.ts.",
-      writes: shop.ROUND_AFTER,
+      args: { path: "src/money.ts", patch: shop.MONEY_PATCH },
+      result: "Patched src/money.ts.",
+      writes: shop.MONEY_AFTER,
       asks: "Replace the rounding",
     },
     {
       name: "znv_write_file",
-      args: { path: "src/cents.ts", content: shop.CENTS },
-      result: "Wrote src/cents.ts.",
-      writes: shop.CENTS,
+      args: { path: "src/currency.ts", content: shop.CURRENCY },
+      result: "Wrote src/currency.ts.",
+      writes: shop.CURRENCY,
       asks: "Add a module",
     },
     {
@@ -160,11 +160,16 @@ const CHANGE: readonly Step[] = [
   tasks(3),
   "Now the tests. They still expect the old amounts.",
   ...shop.MODULES.map((name) =>
-    edit(shop.testPathOf(name), "toBe(12.35)", "toBe(1235)", shop.testInCents(name)),
+    edit(shop.testPathOf(name), shop.testOf(name), "toBe(12.35)", "toBe(1235)"),
   ),
   run("npm test", shop.testRun(1), 1),
   read("src/stock.ts"),
-  edit("src/stock.ts", "count: number", "count: bigint", shop.inCents("stock")),
+  edit(
+    "src/stock.ts",
+    shop.sourceOf("stock").replace("money.round", "money.toCents"),
+    "price * count",
+    "price * Math.max(count, 0)",
+  ),
   run("npx biome check .", shop.LINT, 1),
   run("npx biome check --write .", "Checked 26 files in 41ms. Fixed 2 files.\n"),
   [run("npm test", shop.testRun(0)), run("npm run build", shop.BUILD), search("toFixed", "")],

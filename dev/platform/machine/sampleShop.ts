@@ -26,61 +26,63 @@ export const TASKS = [
 export const pathOf = (name: string): string => `src/${name}.ts`;
 export const testPathOf = (name: string): string => `src/${name}.test.ts`;
 
-const sourceOf = (name: string, rounding: string): string => `import { round } from "./round";
+export const sourceOf = (name: string): string => `import * as money from "./money";
 
 export function ${name}Total(rows: readonly { price: number; count: number }[]): number {
   let total = 0;
   for (const { price, count } of rows) total += price * count;
-  return ${rounding}(total);
+  return money.round(total);
 }
 `;
-const testOf = (name: string, amount: string): string => `import { expect, test } from "vitest";
+export const testOf = (name: string): string => `import { expect, test } from "vitest";
 import { ${name}Total } from "./${name}";
 
 test("the total of ${name} is rounded once", () => {
-  expect(${name}Total([{ price: 4.115, count: 3 }])).toBe(${amount});
+  expect(${name}Total([{ price: 4.115, count: 3 }])).toBe(12.35);
 });
 `;
-export const inCents = (name: string): string =>
-  sourceOf(name, "toCents").replace('{ round } from "./round"', '{ toCents } from "./cents"');
-export const testInCents = (name: string): string => testOf(name, "1235");
 
-const ROUND_BEFORE = `export function round(amount: number): number {
+const MONEY_BEFORE = `export function round(amount: number): number {
   return Math.round(amount * 100) / 100;
 }
 `;
-export const ROUND_AFTER = `/** @deprecated Use toCents. */
+const TO_CENTS = `/** Half a cent is rounded up, as the tax office asks for. */
+export function toCents(amount: number): number {
+  return Math.round(amount * 100 + Number.EPSILON);
+}
+`;
+export const MONEY_AFTER = `${TO_CENTS}
+/** @deprecated Use toCents. */
 export function round(amount: number): number {
   return toCents(amount) / 100;
 }
 `;
-export const ROUND_PATCH = `--- a/src/round.ts
-+++ b/src/round.ts
-@@ -1,3 +1,4 @@
+export const MONEY_PATCH = `--- a/src/money.ts
++++ b/src/money.ts
+@@ -1,3 +1,9 @@
+${TO_CENTS.replace(/^/gm, "+")}
 +/** @deprecated Use toCents. */
  export function round(amount: number): number {
 -  return Math.round(amount * 100) / 100;
 +  return toCents(amount) / 100;
  }
 `;
-export const CENTS = `/** Half a cent is rounded up, as the tax office asks for. */
-export function toCents(amount: number): number {
-  return Math.round(amount * 100 + Number.EPSILON);
-}
+export const CURRENCY = `/** The number of decimals that each currency is printed with. */
+export const DECIMALS = { EUR: 2, USD: 2, JPY: 0 } as const;
 `;
 
 /** Writes and commits the files as they are before the task. */
 export async function layOut({ folder, files }: Workbench): Promise<void> {
-  await files.write("src/round.ts", Buffer.from(ROUND_BEFORE));
+  await files.write("src/money.ts", Buffer.from(MONEY_BEFORE));
   for (const name of MODULES) {
-    await files.write(pathOf(name), Buffer.from(sourceOf(name, "round")));
-    await files.write(testPathOf(name), Buffer.from(testOf(name, "12.35")));
+    await files.write(pathOf(name), Buffer.from(sourceOf(name)));
+    await files.write(testPathOf(name), Buffer.from(testOf(name)));
   }
   await folder.git(["add", "src"]);
   await folder.git(["commit", "--quiet", "--message=Add the shop"]);
 }
 
-export const LISTING = [...MODULES.map((name) => `${name}.ts`), "round.ts"].join("\n");
+export const LISTING = [...MODULES.map((name) => `${name}.ts`), "money.ts"].join("\n");
 export const matches = (pattern: string): string =>
   MODULES.slice(0, 8)
     .map((name, index) => `${pathOf(name)}:${index + 4}: ${pattern.replaceAll("\\", "")}total)`)
@@ -151,7 +153,7 @@ rm "$backup"
 
 export const PLAN = `## Compute in whole cents
 
-1. Add \`src/cents.ts\` with **one** function that rounds.
+1. Let **one** function in \`src/money.ts\` round.
 2. Use it in all twelve modules.
 3. Convert the stored orders.
 4. Adapt the tests.
@@ -164,7 +166,7 @@ export const SUMMARY = `## Totals are computed in whole cents
 Every module now rounds **once**, with \`toCents\`:
 
 \`\`\`ts
-${CENTS.trimEnd()}
+${TO_CENTS.trimEnd()}
 \`\`\`
 
 | | before | now |
