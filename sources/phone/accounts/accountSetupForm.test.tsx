@@ -350,7 +350,7 @@ describe("connecting to a computer", () => {
     ["the computer", "“Ada’s computer”", 0],
     ["the code", "482913", 1],
   ])("by Wi-Fi joins nothing once the user has refused %s", async (_, asked, claims) => {
-    answerMemoryQuestions(({ message }) => !message.includes(asked));
+    answerMemoryQuestions(({ title, message }) => !`${title} ${message}`.includes(asked));
     vi.mocked(discoverLanPairingPayload).mockResolvedValue({
       ...offer,
       expiresAtMs: 0,
@@ -363,7 +363,7 @@ describe("connecting to a computer", () => {
     });
     open({ mode: "connect", initialConnectChannel: "wifi" });
     await screen.findByTestId("mobile-pairing-wifi");
-    expect(memoryQuestions.at(-1)?.message).toContain(asked);
+    expect(JSON.stringify(memoryQuestions.at(-1))).toContain(asked);
     expect(claimDevicePairing).toHaveBeenCalledTimes(claims);
     expect(opened).not.toHaveBeenCalled();
 

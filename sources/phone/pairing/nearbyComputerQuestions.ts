@@ -19,9 +19,9 @@ export function confirmNearbyComputer(label = ""): Promise<boolean> {
 
 export function confirmSameCode(code: string): Promise<boolean> {
   return ask({
-    title: "Do both codes match?",
-    message: `Your computer has to show this code: ${code}. If it shows another one or none, this is someone else’s computer.`,
-    yes: "They match",
-    no: "Cancel",
+    title: `Does your computer show ${code}?`,
+    message: "If it shows another code or none, the phone has found someone else’s computer.",
+    yes: "Yes",
+    no: "No",
   });
 }
