@@ -8,6 +8,7 @@ import {
   sameReadContext,
   WriteOutcomeUnknownError,
 } from "./readContext";
+import { ReadRetries } from "./readRetries";
 import { DeletedSessions } from "./sessions/deletedSessions";
 import type { SyncClientDeps } from "./syncClientTypes";
 
@@ -28,6 +29,7 @@ interface InFlight<Result> {
  */
 export class SyncClientCore {
   readonly deletedSessions = new DeletedSessions();
+  readonly readRetries = new ReadRetries(this);
   startInFlight: InFlight<boolean> | null = null;
   private owned: { readonly encryption: Encryption; readonly owner: ReadContext } | null = null;
   private encryptionInitInFlight: InFlight<Encryption | null> | null = null;
@@ -155,6 +157,7 @@ export class SyncClientCore {
 
   /** Also orphans a running start, which gives up when it finds its encryption gone. */
   resetEncryption(): void {
+    this.readRetries.clear();
     this.resets += 1;
     this.owned = null;
     this.encryptionInitInFlight = null;

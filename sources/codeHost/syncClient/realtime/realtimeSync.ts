@@ -56,7 +56,7 @@ export class RealtimeSync {
   }
 
   private async handleUpdate(update: unknown): Promise<void> {
-    const { sessions, patches, queue, forgetDeletedSession } = this.components;
+    const { sessions, patches, forgetDeletedSession } = this.components;
     const body = asRecord(asRecord(update).body);
     const sessionId = nullableString(body.sid);
     switch (body.t) {
@@ -67,9 +67,7 @@ export class RealtimeSync {
       case "update-session":
         return patches.handleSessionPatchUpdate(body);
       case "message-queue":
-        if (sessionId && queue.watchedSessions().includes(sessionId)) {
-          await queue.listQueuedMessages(sessionId, { fresh: true });
-        }
+        if (sessionId) await this.resync.reloadQueue(sessionId);
         return;
       case "delete-session":
         if (sessionId) forgetDeletedSession(sessionId);

@@ -69,6 +69,24 @@ test("reconnects during a pass fold into one more, also when that pass fails", a
   ]);
 });
 
+test("a poll reads all that it should although the first reads fail", async () => {
+  const { client, server, hub, texts } = await startTestSyncClient();
+  server.addSession("sess_2");
+  await client.start();
+  for (const id of [SESSION, "sess_2"]) {
+    server.append(id, userText("question"));
+    await client.loadMessages(id);
+    server.append(id, agentText("answer"));
+  }
+  const queues: unknown[] = [];
+  client.subscribeQueuedMessages(SESSION, (list) => queues.push(list));
+  server.enqueue(SESSION, seal(userText("later")));
+  server.refuseNext(PAGE, 503);
+  await hub.poll();
+  expect(texts("sess_2")).toEqual(["question", "answer"]);
+  expect(queues.at(-1)).toMatchObject([{ text: "later" }]);
+});
+
 test.each(["connect", "reconnect", "poll"] as const)(
   "a session list that failed is requested again at the next %s",
   async (event) => {

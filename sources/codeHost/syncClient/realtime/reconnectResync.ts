@@ -65,6 +65,17 @@ export class ReconnectResync {
     await this.reloadQueues(true, isCurrent);
   }
 
+  /** Reads a queue that somebody watches, and again until a read succeeds. */
+  async reloadQueue(sessionId: string): Promise<void> {
+    const { core, queue } = this.components;
+    if (!queue.watchedSessions().includes(sessionId)) return;
+    await core.readRetries.run(
+      `queue ${sessionId}`,
+      () => queue.listQueuedMessages(sessionId, { fresh: true }),
+      () => this.reloadQueue(sessionId),
+    );
+  }
+
   reset(): void {
     this.resyncQueued = false;
     this.resyncSessionActivityQueued = false;
@@ -83,8 +94,11 @@ export class ReconnectResync {
       await sessions.start();
     }
     if (isCurrent() && authoritative) await this.refreshRunningSessions();
-    if (isCurrent()) await this.reloadTranscripts(interrupted, authoritative, isCurrent);
-    if (isCurrent()) await this.reloadQueues(authoritative, isCurrent);
+    try {
+      if (isCurrent()) await this.reloadTranscripts(interrupted, authoritative, isCurrent);
+    } finally {
+      if (isCurrent()) await this.reloadQueues(authoritative, isCurrent);
+    }
   }
 
   private interruptedTranscripts(): string[] {
@@ -133,12 +147,11 @@ export class ReconnectResync {
         (authoritative && isShown(session.id)) ||
         this.hasRecentTurn(session, now),
     );
-    for (const { id } of chosen) {
-      if (!isCurrent()) return;
+    await readEach(chosen, isCurrent, async ({ id }) => {
       const streamedAt = core.state.streamingText.get(id)?.updatedAt;
       const isStreaming = streamedAt !== undefined && now - streamedAt < STREAMING_FRESH_MS;
       if (core.sessionKey(id) && !isStreaming) await loader.loadMessages(id, { force: true });
-    }
+    });
   }
 
   private hasRecentTurn(session: Session, now: number): boolean {
@@ -149,15 +162,26 @@ export class ReconnectResync {
 
   private async reloadQueues(authoritative: boolean, isCurrent: () => boolean): Promise<void> {
     const { core, queue } = this.components;
-    for (const id of queue.watchedSessions()) {
-      if (!isCurrent()) return;
+    await readEach(queue.watchedSessions(), isCurrent, async (id) => {
       const session = core.session(id);
-      if (!session || !core.sessionKey(id)) continue;
+      if (!session || !core.sessionKey(id)) return;
       // A running agent with nothing to do takes a queued message at once, so its queue stays empty.
       const isIdle = session.active && !hasOpenTurn(session) && !session.undelivered;
-      if (authoritative || !isIdle || !queue.isKnownEmpty(id)) {
-        await queue.listQueuedMessages(id, { fresh: authoritative });
-      }
-    }
+      if (authoritative || !isIdle || !queue.isKnownEmpty(id)) await this.reloadQueue(id);
+    });
   }
+}
+
+/** Reads one after another. The first failure rejects once all have been read. */
+async function readEach<Subject>(
+  subjects: readonly Subject[],
+  isCurrent: () => boolean,
+  read: (subject: Subject) => Promise<void>,
+): Promise<void> {
+  const failures: unknown[] = [];
+  for (const subject of subjects) {
+    if (!isCurrent()) return;
+    await read(subject).catch((error: unknown) => failures.push(error));
+  }
+  if (failures.length > 0) throw failures[0];
 }

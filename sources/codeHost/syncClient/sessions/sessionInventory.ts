@@ -45,9 +45,15 @@ export class SessionInventory {
     const running = core.startInFlight;
     if (running && sameReadContext(running.context, context)) return running.result;
 
-    const result = this.runStart(context).finally(() => {
-      if (core.startInFlight?.result === result) core.startInFlight = null;
-    });
+    const result = core.readRetries
+      .run(
+        "sessions",
+        () => this.runStart(context),
+        () => this.start(),
+      )
+      .finally(() => {
+        if (core.startInFlight?.result === result) core.startInFlight = null;
+      });
     core.startInFlight = { context, result };
     return result;
   }
@@ -58,7 +64,11 @@ export class SessionInventory {
     const context = this.core.captureReadContext();
     this.core.resetForReadOwner(context);
     return this.sessionRefreshes.run(sessionId, context, () =>
-      this.runRefreshSession(sessionId, context),
+      this.core.readRetries.run(
+        `session ${sessionId}`,
+        () => this.runRefreshSession(sessionId, context),
+        () => this.refreshSession(sessionId),
+      ),
     );
   }
 
@@ -76,7 +86,11 @@ export class SessionInventory {
   /** A call during a running reconciliation makes that one read the list once more. */
   reconcileNewSessionsFromList(): Promise<void> {
     this.newSessionListQueued = true;
-    this.newSessionListRun ??= this.runNewSessionReconciliation();
+    this.newSessionListRun ??= this.core.readRetries.run(
+      "new sessions",
+      () => this.runNewSessionReconciliation(),
+      () => this.reconcileNewSessionsFromList(),
+    );
     return this.newSessionListRun;
   }
 

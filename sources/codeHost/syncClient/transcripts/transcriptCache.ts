@@ -7,7 +7,6 @@ import type { SyncClientCore } from "../clientCore";
 import type { ReadContext } from "../readContext";
 import type { ZodaTurnReceipt } from "../receipts/receiptRows";
 import type { TurnReceipts } from "../receipts/turnReceipts";
-import { ReloadRetries } from "./reloadRetries";
 import type { TurnLiveness } from "./turnLiveness";
 
 export const MAX_RETAINED_TRANSCRIPT_SESSIONS = 8;
@@ -40,7 +39,6 @@ export class TranscriptCache {
   readonly loadingMessages = new Map<string, RunningLoad>();
   /** Forced reloads that wait out their gap. One that is removed here does not run. */
   readonly followUps = new Map<string, Promise<void>>();
-  readonly reloadRetries = new ReloadRetries();
   /** Sessions to load at the loader's next flush. */
   readonly pendingMessageLoads = new Set<string>();
   readonly visibleTranscriptSessions = new Set<string>();
@@ -114,7 +112,7 @@ export class TranscriptCache {
     if (load) abandon(load);
     this.messageHydrations.delete(sessionId);
     this.followUps.delete(sessionId);
-    this.reloadRetries.forget(sessionId);
+    this.core.readRetries.forget(transcriptSubject(sessionId));
     this.pendingMessageLoads.delete(sessionId);
     this.liveness.stopWatch(sessionId);
     this.receipts.zodaTurnReceiptLookupAttempts.forgetSession(sessionId);
@@ -161,7 +159,6 @@ export class TranscriptCache {
     for (const load of this.loadingMessages.values()) abandon(load);
     this.loadingMessages.clear();
     this.followUps.clear();
-    this.reloadRetries.clear();
     this.pendingMessageLoads.clear();
     this.messageHydrations.clear();
   }
@@ -182,6 +179,11 @@ export class TranscriptCache {
     this.liveness.maybeForceCloseOrphanedTurn(sessionId);
     return this.core.session(sessionId)?.thinking === true;
   }
+}
+
+/** Names a session's transcript among the reads that are repeated. */
+export function transcriptSubject(sessionId: string): string {
+  return `transcript ${sessionId}`;
 }
 
 function abandon(load: RunningLoad): void {

@@ -6,7 +6,7 @@ import type { ReadContext } from "../readContext";
 import type { SessionNotifications } from "../realtime/sessionNotifications";
 import type { TurnReceipts } from "../receipts/turnReceipts";
 import { logStandaloneSyncDebug } from "../syncDebug";
-import type { RunningLoad, TranscriptCache } from "./transcriptCache";
+import { type RunningLoad, type TranscriptCache, transcriptSubject } from "./transcriptCache";
 import { TranscriptPass } from "./transcriptPass";
 import { beginForegroundTranscriptLoad } from "./transcriptPriority";
 import type { TurnLiveness } from "./turnLiveness";
@@ -146,7 +146,7 @@ export class TranscriptLoader {
     if (!this.unregister(load) || !core.isCurrentReadContext(load.context)) return;
     if (load.pendingForceReload) this.scheduleFollowUp(load);
     if (outcome === "loaded") {
-      cache.reloadRetries.forget(sessionId);
+      core.readRetries.forget(transcriptSubject(sessionId));
       cache.refreshUndelivered(sessionId);
     }
     if (outcome === "cancelled" && this.statusOf(sessionId) === "loading") {
@@ -173,13 +173,11 @@ export class TranscriptLoader {
 
   /** A failed first load is left to the user, who sees its error in place of the transcript. */
   private retryReload({ sessionId, context }: RunningLoad, error: unknown): void {
-    const { core, cache } = this;
-    const isShown = (): boolean =>
-      core.isCurrentReadContext(context) &&
-      core.state.sessionMessages.get(sessionId)?.isLoaded === true;
-    if (!isShown()) return;
-    cache.reloadRetries.schedule(sessionId, error, () => {
-      if (isShown()) this.reloadInBackground(sessionId, "message reload retry failed");
+    const { core } = this;
+    const isShown = (): boolean => core.state.sessionMessages.get(sessionId)?.isLoaded === true;
+    if (!core.isCurrentReadContext(context) || !isShown()) return;
+    core.readRetries.schedule(transcriptSubject(sessionId), error, async () => {
+      if (isShown()) await this.loadMessages(sessionId, { force: true });
     });
   }
 

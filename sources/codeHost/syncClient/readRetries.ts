@@ -1,0 +1,75 @@
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { asRecord } from "@zanvo/zoda/lib/records";
+import type { SyncClientCore } from "./clientCore";
+import { logStandaloneSyncDebug } from "./syncDebug";
+
+const RETRY_DELAYS_MS = [2000, 5000, 15_000, 30_000, 60_000];
+
+interface Retry {
+  readonly failures: number;
+  readonly timer?: ReturnType<typeof setTimeout>;
+}
+
+/**
+ * Repeats failed reads a few times. When a read followed the last event about something, no later
+ * event would bring what it has missed.
+ */
+export class ReadRetries {
+  private readonly retries = new Map<string, Retry>();
+  private clears = 0;
+
+  constructor(
+    private readonly core: Pick<SyncClientCore, "captureReadContext" | "isCurrentReadContext">,
+  ) {}
+
+  /** The caller gets the outcome of this one read. After a failure, `repeat` runs in the background. */
+  async run<Result>(
+    subject: string,
+    read: () => Promise<Result>,
+    repeat: () => Promise<unknown>,
+  ): Promise<Result> {
+    const { clears } = this;
+    const context = this.core.captureReadContext();
+    try {
+      const result = await read();
+      this.forget(subject);
+      return result;
+    } catch (error) {
+      const isWanted = clears === this.clears && this.core.isCurrentReadContext(context);
+      if (isWanted) this.schedule(subject, error, repeat);
+      throw error;
+    }
+  }
+
+  schedule(subject: string, error: unknown, repeat: () => Promise<unknown>): void {
+    const { failures = 0, timer: earlier } = this.retries.get(subject) ?? {};
+    clearTimeout(earlier);
+    const context = this.core.captureReadContext();
+    const repeatAsOwner = (): void => {
+      if (!this.core.isCurrentReadContext(context)) return;
+      repeat().catch((failure: unknown) =>
+        logStandaloneSyncDebug("repeated read failed", { subject, error: messageOf(failure) }),
+      );
+    };
+    const wait = isFinalRefusal(error) ? undefined : RETRY_DELAYS_MS[failures];
+    const timer = wait === undefined ? undefined : setTimeout(repeatAsOwner, wait);
+    this.retries.set(subject, { failures: failures + 1, timer });
+  }
+
+  /** The next failure starts again with the shortest delay. */
+  forget(subject: string): void {
+    clearTimeout(this.retries.get(subject)?.timer);
+    this.retries.delete(subject);
+  }
+
+  /** Reads that are still running are not repeated either. */
+  clear(): void {
+    this.clears += 1;
+    for (const subject of this.retries.keys()) this.forget(subject);
+  }
+}
+
+function isFinalRefusal(error: unknown): boolean {
+  const { status } = asRecord(error);
+  return typeof status === "number" && status < 500 && status !== 408 && status !== 429;
+}
