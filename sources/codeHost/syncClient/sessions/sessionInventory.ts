@@ -17,12 +17,15 @@ import { SessionRefreshes } from "./sessionRefreshes";
 import type { SessionWire } from "./sessionRows";
 
 const SESSION_NOT_FOUND_RETRY_DELAY_MS = 400;
+const PREVIEW_REFRESH_GAP_MS = 1500;
 
 /** Keeps the store's set of sessions in step with the server. */
 export class SessionInventory {
   /** The read context of the last start that completed. */
   sessionInventoryOwner: ReadContext | null = null;
   private readonly sessionRefreshes = new SessionRefreshes();
+  /** The sessions whose previews were refreshed within the gap, and whether they are outdated again. */
+  private readonly freshPreviews = new Map<string, { isOutdated: boolean }>();
   private readonly echoes = new NewSessionEchoes();
   private newSessionListRun: Promise<void> | null = null;
   private newSessionListQueued = false;
@@ -72,6 +75,28 @@ export class SessionInventory {
     );
   }
 
+  /** An agent at work adds rows many times a second; those within the gap share one more refresh. */
+  async refreshSessionPreview(sessionId: string): Promise<void> {
+    const { core, freshPreviews } = this;
+    const running = freshPreviews.get(sessionId);
+    if (running) {
+      running.isOutdated = true;
+      return;
+    }
+    const refresh = { isOutdated: false };
+    freshPreviews.set(sessionId, refresh);
+    setTimeout(() => {
+      if (freshPreviews.get(sessionId) !== refresh) return;
+      freshPreviews.delete(sessionId);
+      if (refresh.isOutdated && !this.cache.isLoaded(sessionId)) {
+        core.runInBackground("Failed to apply sync update.", () =>
+          this.refreshSessionPreview(sessionId),
+        );
+      }
+    }, PREVIEW_REFRESH_GAP_MS);
+    await this.refreshSession(sessionId);
+  }
+
   async handleNewSessionUpdate(body: UnknownRecord): Promise<void> {
     const { core } = this;
     const sessionId = firstText(body, "sid", "id", "sessionId");
@@ -108,6 +133,7 @@ export class SessionInventory {
   reset(): void {
     this.sessionInventoryOwner = null;
     this.sessionRefreshes.clear();
+    this.freshPreviews.clear();
     this.echoes.clear();
   }
 
@@ -226,24 +252,23 @@ export class SessionInventory {
     const encryption = await core.ensureSessionEncryption(context);
     if (!encryption) return null;
     const reader = new SessionReader(core, context, encryption);
-    const sessions = await this.fetchSession(reader, sessionId)
-      .then((wire) => reader.decrypt([wire]))
-      .catch((error: unknown) => {
-        if (reader.isCurrent() && !reader.wasDeleted(sessionId)) throw error;
-        return [];
-      });
+    const wires: SessionWire[] = [];
+    const sessions: Session[] = [];
+    try {
+      wires.push(await this.fetchSession(reader, sessionId));
+      sessions.push(...(await reader.decrypt(wires)));
+    } catch (error) {
+      if (reader.isCurrent() && !reader.wasDeleted(sessionId)) throw error;
+    }
     const [session] = reader.withoutOutdated(sessions).map(reconcileAuthoritativeSessionActivity);
     if (!session || !reader.isCurrent()) return null;
 
     this.discardEarlyTranscripts([session]);
     const row = this.preserveTranscriptState(session);
     core.applySessionRows([row], context);
-    if (core.sessionKey(sessionId)) {
-      if (!reader.wasHeld(sessionId)) this.echoes.expect();
-      this.loader.flushPendingMessageLoads(sessionId);
-    } else {
-      this.loader.markUnreadable(sessionId);
-    }
+    if (core.sessionKey(sessionId) && !reader.wasHeld(sessionId)) this.echoes.expect();
+    this.reconcileTranscripts(wires);
+    this.loader.flushPendingMessageLoads();
     return core.session(sessionId) ?? null;
   }
 

@@ -107,15 +107,18 @@ test.each([
   expect(session("sess_2")?.metadata).toEqual({ title: "sess_2" });
 });
 
-test("a slow preview does not replace a newer one", async () => {
+test("rows of a closed session that come in quick succession share a refresh", async () => {
   const { server, hub, session } = await startTestSyncClient();
   const release = server.holdNext(REFRESH);
-  for (const text of ["older", "newer"]) {
-    server.append(SESSION, agentText(text));
+  for (let row = 1; row <= 20; row += 1) {
+    server.append(SESSION, agentText(`row ${row}`));
     await hub.update({ t: "new-message", sid: SESSION });
     await advance(10);
   }
+  await advance(1500);
   release();
   await advance();
-  expect(session()?.lastMessagePreview).toBe("newer");
+  expect(session()?.lastMessagePreview).toBe("row 20");
+  await advance(60_000);
+  expect(server.received(REFRESH)).toHaveLength(2);
 });

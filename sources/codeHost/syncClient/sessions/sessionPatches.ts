@@ -3,19 +3,12 @@ import { nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import { sessionPath } from "@zanvo/zoda/server/apiPaths";
 import type { SyncClientCore } from "../clientCore";
-import { previewLoader } from "../transcripts/messagePages";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
 import { hasUnreadableMetadata } from "../transcripts/transcriptResults";
-import { isRefusal, jsonRequest, nullableTimestamp, versionedEncryptedOrNull } from "../wireValues";
+import { isRefusal, jsonRequest, versionedEncryptedOrNull } from "../wireValues";
 import type { SessionInventory } from "./sessionInventory";
-import {
-  decryptAgentState,
-  decryptMetadata,
-  decryptPreview,
-  normalizeAttention,
-  toRequestedSessionWire,
-} from "./sessionRows";
+import { decryptAgentState, decryptMetadata, normalizeAttention } from "./sessionRows";
 
 /** Writes session metadata, and applies the realtime updates that change one session. */
 export class SessionPatches {
@@ -65,30 +58,8 @@ export class SessionPatches {
     if (this.cache.isLoaded(sessionId) || this.cache.loadingMessages.has(sessionId)) {
       await this.loader.loadMessages(sessionId, { force: true });
     } else {
-      await this.refreshSessionPreview(sessionId);
+      await this.sessions.refreshSessionPreview(sessionId);
     }
-  }
-
-  async refreshSessionPreview(sessionId: string): Promise<void> {
-    const { core } = this;
-    const context = core.captureReadContext();
-    const session = core.session(sessionId);
-    if (!core.encryption || !session) {
-      await this.sessions.refreshSession(sessionId);
-      return;
-    }
-    const key = core.sessionKey(sessionId);
-    if (!key) return;
-
-    const response = await core.read(context, sessionPath(sessionId));
-    if (core.sessionKey(sessionId) !== key) return;
-    const wire = toRequestedSessionWire(response, sessionId);
-    const loadRange = previewLoader(core.readsFor(context));
-    const preview = await decryptPreview(wire, key, session.copiedHistoryFence ?? 0, loadRange);
-    if (core.sessionKey(sessionId) !== key) return;
-    const lastMessageAt = nullableTimestamp(wire.raw.lastMessageAt);
-    const patch = { id: sessionId, lastMessageAt, ...preview };
-    core.applySessionUpdates([this.sessions.preserveCurrentSessionPreview(patch)], context);
   }
 
   async handleSessionPatchUpdate(body: UnknownRecord): Promise<void> {

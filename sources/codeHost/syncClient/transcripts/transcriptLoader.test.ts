@@ -220,7 +220,7 @@ test("leaving keeps a loaded transcript, but no longer protects it from eviction
   for (let index = 2; index <= 9; index += 1) {
     server.addSession(`sess_${index}`);
     await client.refreshSession(`sess_${index}`);
-    await advance();
+    await client.loadMessages(`sess_${index}`);
   }
   expect(transcript()).toBeUndefined();
 });

@@ -65,13 +65,12 @@ export class TranscriptLoader {
     });
   }
 
-  /** Starts the loads that were waiting for a key, and that of the given session. */
-  flushPendingMessageLoads(sessionId?: string): void {
+  /** Starts the loads that were waiting for a key. */
+  flushPendingMessageLoads(): void {
     const { core, cache } = this;
     if (!core.encryption) return;
     const targets = new Set(cache.pendingMessageLoads);
     cache.pendingMessageLoads.clear();
-    if (sessionId) targets.add(sessionId);
     for (const [id, { loadState }] of core.state.sessionMessages) {
       const isWaiting = loadState.status === "unreadable" || loadState.status === "loading";
       if (isWaiting && core.sessionKey(id)) targets.add(id);
