@@ -42,8 +42,9 @@ const CONTENT_FIELDS = new Set([
   "replace_all",
   "edits",
 ]);
-/** A line of a patch that names a file. */
-const PATCHED_FILE = /^(?:\*\*\* (?:(?:Add|Update|Delete) File|Move to):|\+\+\+ )/gm;
+/** The lines of a patch that name a file. */
+const PATCHED_FILE =
+  /^(?:\*\*\* (?:(?:Add|Update|Delete) File|Move to):|(?:---|\+\+\+) (?:[ab]\/)?|rename (?:from|to) )[ \t]*(.*)$/gm;
 
 type Candidate = Omit<ZanvoLiveApprovalCandidate, "sessionId">;
 
@@ -222,13 +223,22 @@ function startIdentity({ text, tool, agent, turn, createdAt }: ToolMessage): str
 /** The file that the gate's id names, unless the input does more than to change its content. */
 function changedFile(gateId: string, input: unknown): string | undefined {
   const file = FILE_CHANGE_GATE_ID.exec(gateId)?.[1];
+  if (!file) return undefined;
   const changes = [input, ...asArray(asRecord(input).edits)].map(asRecord);
   const changesOnlyIt = changes.flatMap(Object.entries).every(([name, value]) => {
-    if (PATH_FIELDS.has(name)) return file?.endsWith(String(value).replace(/^\.\//, ""));
-    if (name === "patch") return (String(value).match(PATCHED_FILE)?.length ?? 0) < 2;
-    return CONTENT_FIELDS.has(name);
+    if (PATH_FIELDS.has(name)) return namesFile(file, String(value));
+    if (name !== "patch") return CONTENT_FIELDS.has(name);
+    return [...String(value).matchAll(PATCHED_FILE)].every(([, path = ""]) =>
+      namesFile(file, path.trimEnd()),
+    );
   });
   return changesOnlyIt ? file : undefined;
+}
+
+/** The path may be relative to a folder that is not known here. */
+function namesFile(file: string, path: string): boolean {
+  const relative = path.replace(/^\.[/\\]/, "");
+  return file === path || [`/${relative}`, `\\${relative}`].some((end) => file.endsWith(end));
 }
 
 /** A login in front of the host could pass for the host. */

@@ -67,6 +67,18 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
     REVIEW,
   ],
   [
+    "a patch of another file than the gate's id names",
+    [
+      [
+        gateStart(
+          { id: "zoda:edit:/a/b.ts:1", input: { patch: "*** Update File: bb.ts" } },
+          "Edit",
+        ),
+      ],
+    ],
+    REVIEW,
+  ],
+  [
     "a patch of two files",
     [
       [

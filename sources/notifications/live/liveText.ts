@@ -32,8 +32,9 @@ export function cleanText(text: string, fallback: string, limit = MAX_LIVE_TEXT)
 export function cleanApprovalText(text: string): string | null {
   const line = toOneLine(text);
   const fits = line !== "" && line.length <= ZANVO_LIVE_MAX_APPROVAL_TEXT;
-  const deceives = spellOutHidden(text) !== text || MIXED_SCRIPTS.test(line);
-  return fits && !deceives && !containsSensitiveValue(line) ? line : null;
+  // The patterns are slow on long texts, so the length comes first.
+  if (!fits || MIXED_SCRIPTS.test(line) || spellOutHidden(text) !== text) return null;
+  return containsSensitiveValue(line) ? null : line;
 }
 
 function toOneLine(text: string): string {
