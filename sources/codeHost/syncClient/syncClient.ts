@@ -25,7 +25,7 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
   const loader = new TranscriptLoader(core, cache, liveness, receipts, notifications);
   const queue = new MessageQueue(core, loader);
   const outgoing = new OutgoingMessages(core, loader, forgetDeletedSession);
-  const sessions = new SessionInventory(core, cache, loader, () =>
+  const sessions = new SessionInventory(core, cache, loader, liveness, () =>
     realtime.ensureUpdateTransport(),
   );
   const patches = new SessionPatches(core, cache, loader, sessions);

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { seal } from "../testing/scriptedServer";
 import {
   advance,
+  agentEvent,
   agentText,
   createTestSyncClient,
   LIST,
@@ -52,6 +53,21 @@ test.each([
   expect(server.received(PAGE)).toHaveLength(turn.reloads);
   expect(server.received(LIST)).toEqual([]);
 });
+
+test.each([true, false])(
+  "the error mark of a failed turn outlasts a reconnect, also with active %s",
+  async (active) => {
+    const { client, server, hub, store, session } = await startTestSyncClient({ active });
+    server.append(SESSION, userText("question"));
+    server.append(SESSION, agentEvent({ t: "turn-start" }));
+    server.append(SESSION, agentEvent({ t: "turn-end", status: "failed" }));
+    await client.loadMessages(SESSION);
+    const marks: unknown[] = [];
+    store.subscribe(() => marks.push(session()?.attention));
+    await hub.reconnect();
+    expect(new Set(marks)).toEqual(new Set(["error"]));
+  },
+);
 
 test("reconnects during a pass fold into one more, also when that pass fails", async () => {
   const { client, server, hub, deps } = await startTestSyncClient();

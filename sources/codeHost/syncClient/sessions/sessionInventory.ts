@@ -8,8 +8,8 @@ import type { SyncClientCore } from "../clientCore";
 import { type ReadContext, sameReadContext } from "../readContext";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
-import { isDecrypted } from "../transcripts/transcriptResults";
-import { hasOpenTurn } from "../transcripts/turnLiveness";
+import { isDecrypted, TranscriptResults } from "../transcripts/transcriptResults";
+import { hasOpenTurn, type TurnLiveness } from "../transcripts/turnLiveness";
 import { firstText, isRefusal, requireSessionId } from "../wireValues";
 import { NewSessionEchoes } from "./newSessionEchoes";
 import { SessionReader } from "./sessionReader";
@@ -26,6 +26,7 @@ export class SessionInventory {
   private readonly sessionRefreshes = new SessionRefreshes();
   /** The sessions whose previews were refreshed within the gap, and whether they are outdated again. */
   private readonly freshPreviews = new Map<string, { isOutdated: boolean }>();
+  private readonly transcriptResults: TranscriptResults;
   private readonly echoes = new NewSessionEchoes();
   private newSessionListRun: Promise<void> | null = null;
   private newSessionListQueued = false;
@@ -34,8 +35,11 @@ export class SessionInventory {
     private readonly core: SyncClientCore,
     private readonly cache: TranscriptCache,
     private readonly loader: TranscriptLoader,
+    liveness: TurnLiveness,
     private readonly ensureUpdateTransport: () => Promise<void>,
-  ) {}
+  ) {
+    this.transcriptResults = new TranscriptResults(core, liveness);
+  }
 
   /**
    * Lists the sessions and starts realtime updates. True when the list was applied or a newer load
@@ -138,16 +142,17 @@ export class SessionInventory {
   }
 
   /**
-   * A loaded transcript has put its usage into the record, and its command runtime and provider status
-   * into the metadata. A server row lacks them, and a reload without new rows does not restore them.
+   * A loaded transcript has put its usage and the outcome of its turn into the record, and its command
+   * runtime and provider status into the metadata. A server row lacks them.
    */
   private preserveTranscriptState(session: Session): SessionRow {
     const row = this.preserveCurrentSessionPreview(session);
     const held = this.core.session(session.id);
     if (!held || !this.cache.isLoaded(session.id)) return row;
-    const { metadata, metadataVersion, latestUsage } = held;
+    const { metadata, metadataVersion, latestUsage, attention } = held;
     return {
       ...row,
+      ...(attention && !row.attention && { attention }),
       ...(latestUsage && { latestUsage }),
       ...(metadata && metadataVersion === session.metadataVersion && { metadata }),
     };
@@ -184,7 +189,7 @@ export class SessionInventory {
       const rows = await reader.decrypt(wires);
       if (mayWrite()) this.applyList(reader, rows, request);
       if (!mayWrite()) return reader.isCurrent();
-      this.reconcileTranscripts(wires);
+      this.reconcileTranscripts(wires, context);
 
       await this.ensureUpdateTransport();
       if (!reader.isCurrent()) return false;
@@ -231,7 +236,7 @@ export class SessionInventory {
     );
   }
 
-  private reconcileTranscripts(wires: readonly SessionWire[]): void {
+  private reconcileTranscripts(wires: readonly SessionWire[], context: ReadContext): void {
     const { core, cache } = this;
     for (const sessionId of cache.knownSessions()) {
       if (!core.session(sessionId)) cache.releaseSession(sessionId);
@@ -241,6 +246,11 @@ export class SessionInventory {
       if (!core.sessionKey(id)) this.loader.markUnreadable(id);
       else if (cache.lagsBehind(id, lastMessages.at(-1)?.seq ?? 0))
         cache.pendingMessageLoads.add(id);
+      else {
+        const hydration = cache.hydration(id);
+        if (hydration)
+          this.transcriptResults.reconcileTurnState({ sessionId: id, context }, hydration);
+      }
     }
   }
 
@@ -267,7 +277,7 @@ export class SessionInventory {
     const row = this.preserveTranscriptState(session);
     core.applySessionRows([row], context);
     if (core.sessionKey(sessionId) && !reader.wasHeld(sessionId)) this.echoes.expect();
-    this.reconcileTranscripts(wires);
+    this.reconcileTranscripts(wires, context);
     this.loader.flushPendingMessageLoads();
     return core.session(sessionId) ?? null;
   }

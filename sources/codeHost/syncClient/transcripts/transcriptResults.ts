@@ -65,11 +65,14 @@ export class TranscriptResults {
     if (!thinking) this.core.clearStreamingText(id);
   }
 
-  /** After a load that found nothing new: the session record may still disagree with the rows. */
-  reconcileTurnState({ sessionId, context }: RunningLoad, hydration: MessageHydration): void {
+  /** After a read that found no new rows: the session record may still disagree with the known ones. */
+  reconcileTurnState(
+    { sessionId, context }: Pick<RunningLoad, "sessionId" | "context">,
+    hydration: MessageHydration,
+  ): void {
     const { core, liveness } = this;
     const session = core.session(sessionId);
-    const turn = session?.active && this.readTurn(sessionId, hydration);
+    const turn = session && this.readTurn(sessionId, hydration);
     if (turn && session.thinking) {
       const { attention, lastTurnStopped, presence } = turn;
       if (turn.thinking) liveness.ensureWatch(sessionId);
