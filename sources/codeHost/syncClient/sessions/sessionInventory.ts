@@ -35,7 +35,7 @@ export class SessionInventory {
     private readonly core: SyncClientCore,
     private readonly cache: TranscriptCache,
     private readonly loader: TranscriptLoader,
-    liveness: TurnLiveness,
+    private readonly liveness: TurnLiveness,
     private readonly ensureUpdateTransport: () => Promise<void>,
   ) {
     this.transcriptResults = new TranscriptResults(core, liveness);
@@ -124,7 +124,7 @@ export class SessionInventory {
   }
 
   /** Keeps a newer preview in the store, and a loaded transcript's word on a stopped turn. */
-  preserveCurrentSessionPreview(row: SessionRow): SessionRow {
+  private preserveCurrentSessionPreview(row: SessionRow): SessionRow {
     const held = this.core.session(row.id);
     const { lastTurnStopped: _outdated, ...rest } = row;
     if (held && (held.lastMessageAt ?? 0) > (row.lastMessageAt ?? 0)) {
@@ -156,6 +156,15 @@ export class SessionInventory {
       ...(latestUsage && { latestUsage }),
       ...(metadata && metadataVersion === session.metadataVersion && { metadata }),
     };
+  }
+
+  /** What a read of these rows may write to the store. */
+  private rowsToApply(sessions: readonly Session[]): SessionRow[] {
+    this.discardEarlyTranscripts(sessions);
+    for (const { id, activeAt } of sessions) {
+      if (activeAt > (this.core.session(id)?.activeAt ?? 0)) this.liveness.noteRunnerActivity(id);
+    }
+    return sessions.map((session) => this.preserveTranscriptState(session));
   }
 
   /**
@@ -219,13 +228,13 @@ export class SessionInventory {
       this.cache.handOverTranscripts(listed);
     }
     const current = reader.withoutOutdated(sessions);
-    this.discardEarlyTranscripts(current);
-    const rows = current.map((session) => {
-      const hadOpenTurn = hasOpenTurn(core.session(session.id));
-      return this.preserveTranscriptState(
-        hadOpenTurn ? reconcileAuthoritativeSessionActivity(session) : session,
-      );
-    });
+    const rows = this.rowsToApply(
+      current.map((session) =>
+        hasOpenTurn(core.session(session.id))
+          ? reconcileAuthoritativeSessionActivity(session)
+          : session,
+      ),
+    );
     // A session created while the list was under way is newer than the list, not gone.
     const addedMeanwhile = [...core.state.sessions.values()].filter(
       ({ id }) => !listed.has(id) && !reader.wasHeld(id),
@@ -270,12 +279,10 @@ export class SessionInventory {
     } catch (error) {
       if (reader.isCurrent() && !reader.wasDeleted(sessionId)) throw error;
     }
-    const [session] = reader.withoutOutdated(sessions).map(reconcileAuthoritativeSessionActivity);
-    if (!session || !reader.isCurrent()) return null;
+    const current = reader.withoutOutdated(sessions).map(reconcileAuthoritativeSessionActivity);
+    if (current.length === 0 || !reader.isCurrent()) return null;
 
-    this.discardEarlyTranscripts([session]);
-    const row = this.preserveTranscriptState(session);
-    core.applySessionRows([row], context);
+    core.applySessionRows(this.rowsToApply(current), context);
     if (core.sessionKey(sessionId) && !reader.wasHeld(sessionId)) this.echoes.expect();
     this.reconcileTranscripts(wires, context);
     this.loader.flushPendingMessageLoads();
@@ -312,12 +319,7 @@ export class SessionInventory {
     const wires = await reader.fetchList();
     const sessions = await reader.decrypt(wires.filter(({ id }) => !core.session(id)));
     if (sessions.length === 0 || !reader.isCurrent()) return;
-    const rows = reader.withoutOutdated(sessions);
-    this.discardEarlyTranscripts(rows);
-    core.applySessionRows(
-      rows.map((row) => this.preserveCurrentSessionPreview(row)),
-      context,
-    );
+    core.applySessionRows(this.rowsToApply(reader.withoutOutdated(sessions)), context);
     this.loader.flushPendingMessageLoads();
   }
 }

@@ -153,6 +153,22 @@ test.each([
   expect(session()).toMatchObject(turn.expected);
 });
 
+test.each(["start", "refreshSession"] as const)(
+  "a silent turn whose runner only %s shows alive stays open, however the clocks differ",
+  async (read) => {
+    const { client, server, session } = await startTestSyncClient({ activeAt: 1 });
+    server.append(SESSION, userText("question"));
+    await client.loadMessages(SESSION);
+    for (let activeAt = 2; activeAt < 10; activeAt += 1) {
+      server.changeSession(SESSION, { activeAt, thinking: true });
+      await advance(15_000);
+      await client[read](SESSION);
+      await client.loadMessages(SESSION, FORCE);
+    }
+    expect(session()).toMatchObject({ thinking: true, attention: null });
+  },
+);
+
 test("a failed reload is retried until it brings the rows", async () => {
   const { client, server, hub, texts, transcript } = await startTestSyncClient();
   await client.loadMessages(SESSION);

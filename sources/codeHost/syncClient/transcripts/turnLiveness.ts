@@ -12,7 +12,7 @@ export function hasOpenTurn(session: Session | undefined): boolean {
 
 interface StallWatch {
   readonly sinceMs: number;
-  /** By this device's clock; the session's `activeAt` is by the server's, which may differ. */
+  /** By this device's clock. The session's `activeAt` is by the server's, which may differ. */
   runnerHeardAt: number;
 }
 
@@ -56,7 +56,7 @@ export class TurnLiveness {
     if (!watch) return;
     const now = Date.now();
     const stalledMs = now - watch.sinceMs;
-    const silentMs = now - Math.max(session.activeAt, watch.runnerHeardAt);
+    const silentMs = now - watch.runnerHeardAt;
     if (stalledMs < STALLED_TURN_FORCE_CLOSE_MS || silentMs < RUNNER_ACTIVITY_FRESH_MS) return;
     logStandaloneSyncDebug("forcing stalled turn closed (no durable progress)", {
       sessionId,
