@@ -30,10 +30,10 @@ export function AppLayout(): ReactElement {
   const isWide = width >= ZODA_SHELL_DESKTOP_BREAKPOINT;
   const activityCoversSession = useActivityCoversSession();
   useBackAndNavigation(activityCoversSession);
-  useSessionRefreshOnPhone(sessionId);
 
   const showsSession = !activityCoversSession && (isWide || sessionId !== null);
   const showsList = isWide || (!showsSession && !showsActivity);
+  useSessionRefreshOnPhone(sessionId, showsList);
   const sidePane = { borderColor: border };
   const mainPane: ViewProps & RefAttributes<View> = {
     role: "main",

@@ -63,16 +63,20 @@ test("the phone refreshes the open session after each message until it has a tit
   expect(refreshSession.mock.calls).toEqual([["s1"], ["s1"]]);
 });
 
-test("the phone keeps reading a working session's heartbeat, also when it is not open", () => {
+test("the phone keeps reading the open session and those at work, or the whole list if it shows", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const { refreshSession, updateSession } = mount("phone", null);
+  const { refreshSession, refreshSessions, updateSession, rerender } = mount("phone", "s2");
   updateSession({ thinking: true });
+  updateSession({ id: "s2" });
+  updateSession({ id: "s3" });
   vi.advanceTimersByTime(30_000);
-  expect(refreshSession.mock.calls).toEqual([["s1"], ["s1"]]);
-  updateSession({ thinking: false });
+  expect(refreshSession.mock.calls).toEqual([["s1"], ["s2"], ["s1"], ["s2"]]);
+  expect(refreshSessions).not.toHaveBeenCalled();
+  rerender(null);
   vi.advanceTimersByTime(30_000);
-  expect(refreshSession).toHaveBeenCalledTimes(2);
+  expect(refreshSessions).toHaveBeenCalledTimes(3);
+  expect(refreshSession).toHaveBeenCalledTimes(4);
 });
 
 test("the browser leaves all refreshing to its live connection", () => {

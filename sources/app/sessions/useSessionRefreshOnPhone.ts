@@ -1,4 +1,7 @@
-/** The phone's tunnel polls only transcripts, so titles, heartbeats and new sessions are read here. */
+/**
+ * The phone's tunnel polls only the transcripts of running turns. Whatever else happens on other
+ * devices is read here, as far as it is on the screen.
+ */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
@@ -8,21 +11,23 @@ import { useEffect } from "react";
 import { isUntitled } from "./sessionName";
 
 /** The host treats a turn without new messages as failed once its last heartbeat is 30 seconds old. */
-const HEARTBEAT_REFRESH_MS = 15_000;
+const REFRESH_MS = 15_000;
 
-export function useSessionRefreshOnPhone(openSessionId: string | null): void {
+export function useSessionRefreshOnPhone(
+  openSessionId: string | null,
+  showsList = openSessionId === null,
+): void {
   const host = useZanvoZodaHost();
   const sessions = clientTarget() === "phone" ? host.sessions : undefined;
 
-  const isAtList = openSessionId === null;
   useEffect(() => {
     if (!sessions) return;
     const refreshList = (): void => quietly(sessions.refreshSessions);
-    if (isAtList) refreshList();
+    if (showsList) refreshList();
     return onAppActiveChange((isActive) => {
       if (isActive) refreshList();
     });
-  }, [sessions, isAtList]);
+  }, [sessions, showsList]);
 
   const untitledMessageAt = useZanvoZodaStorage((state) => {
     const session = openSessionId ? state.sessions.get(openSessionId) : undefined;
@@ -35,10 +40,14 @@ export function useSessionRefreshOnPhone(openSessionId: string | null): void {
   useEffect(() => {
     if (!sessions) return;
     const timer = setInterval(() => {
-      for (const { id, thinking } of host.store.getSnapshot().sessions.values()) {
-        if (thinking) quietly(() => sessions.refreshSession(id));
+      if (showsList) {
+        quietly(sessions.refreshSessions);
+        return;
       }
-    }, HEARTBEAT_REFRESH_MS);
+      for (const { id, thinking } of host.store.getSnapshot().sessions.values()) {
+        if (thinking || id === openSessionId) quietly(() => sessions.refreshSession(id));
+      }
+    }, REFRESH_MS);
     return () => clearInterval(timer);
-  }, [host, sessions]);
+  }, [host, sessions, openSessionId, showsList]);
 }
