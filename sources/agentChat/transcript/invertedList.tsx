@@ -12,6 +12,10 @@ import {
 } from "react-native";
 import { MemoListRow } from "./listRow";
 import type { TranscriptListProps } from "./listTypes";
+import {
+  AgentTranscriptReaderIntentProvider,
+  useAgentTranscriptReaderIntent,
+} from "./readerIntent";
 
 const FIRST_ROWS = 10;
 const DEFAULT_WINDOW_SCREENS = 21;
@@ -62,33 +66,54 @@ export function InvertedList<Item>({
     [renderItem, lastIndex],
   );
   const contentStyle = useMemo(() => swapPaddings(contentContainerStyle), [contentContainerStyle]);
-  const onScroll = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>): void =>
-    scroller.scrolled(Math.max(0, nativeEvent.contentOffset.y), { nearBottomPx, farFromBottomPx });
+  const place = useRef({ offset: 0, contentHeight: 0, isUnfolding: false });
+  const onScroll = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>): void => {
+    place.current.offset = Math.max(0, nativeEvent.contentOffset.y);
+    scroller.scrolled(place.current.offset, { nearBottomPx, farFromBottomPx });
+  };
+
+  const signalReaderIntent = useAgentTranscriptReaderIntent();
+  const onReaderIntent = useCallback(() => {
+    place.current.isUnfolding = true;
+    signalReaderIntent();
+  }, [signalReaderIntent]);
+
+  /** The list holds its lower end, so what the reader unfolds would grow upwards, out of sight. */
+  function onContentSizeChange(_width: number, height: number): void {
+    const { offset, contentHeight, isUnfolding } = place.current;
+    const growth = height - contentHeight;
+    place.current = { offset, contentHeight: height, isUnfolding: false };
+    if (isUnfolding && growth > 0)
+      list.current?.scrollToOffset({ offset: offset + growth, animated: false });
+    scroller.contentSizeChanged(smoothContentSizeFollow);
+  }
 
   return (
-    <FlatList
-      ref={list}
-      inverted
-      data={newestFirst}
-      keyExtractor={keyOfRow}
-      renderItem={renderRow}
-      ListHeaderComponent={footer ? <View>{footer}</View> : null}
-      ListFooterComponent={header ? <View>{header}</View> : null}
-      style={surfaceStyle}
-      contentContainerStyle={contentStyle}
-      showsVerticalScrollIndicator
-      persistentScrollbar={false}
-      onScroll={onScroll}
-      onScrollEndDrag={onScroll}
-      onMomentumScrollEnd={onScroll}
-      onScrollBeginDrag={() => scroller.dragStarted()}
-      onContentSizeChange={() => scroller.contentSizeChanged(smoothContentSizeFollow)}
-      onScrollToIndexFailed={({ index, averageItemLength }) =>
-        scroller.scrollToPositionFailed(index, averageItemLength)
-      }
-      {...{ keyboardShouldPersistTaps, keyboardDismissMode, scrollEventThrottle }}
-      {...(webRenderAll ? renderAllProps(items.length) : ANCHORED)}
-    />
+    <AgentTranscriptReaderIntentProvider value={onReaderIntent}>
+      <FlatList
+        ref={list}
+        inverted
+        data={newestFirst}
+        keyExtractor={keyOfRow}
+        renderItem={renderRow}
+        ListHeaderComponent={footer ? <View>{footer}</View> : null}
+        ListFooterComponent={header ? <View>{header}</View> : null}
+        style={surfaceStyle}
+        contentContainerStyle={contentStyle}
+        showsVerticalScrollIndicator
+        persistentScrollbar={false}
+        onScroll={onScroll}
+        onScrollEndDrag={onScroll}
+        onMomentumScrollEnd={onScroll}
+        onScrollBeginDrag={() => scroller.dragStarted()}
+        onContentSizeChange={onContentSizeChange}
+        onScrollToIndexFailed={({ index, averageItemLength }) =>
+          scroller.scrollToPositionFailed(index, averageItemLength)
+        }
+        {...{ keyboardShouldPersistTaps, keyboardDismissMode, scrollEventThrottle }}
+        {...(webRenderAll ? renderAllProps(items.length) : ANCHORED)}
+      />
+    </AgentTranscriptReaderIntentProvider>
   );
 }
 

@@ -2,6 +2,8 @@
  * What a waiting request shows: every field of its input, whatever the tool makes of it. A field that
  * was left out would be allowed unseen.
  */
+import { calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
+import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { spellOutHidden, visibleText } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
@@ -32,11 +34,36 @@ export interface RequestContent {
   /** Markdown. */
   readonly plan?: string;
   readonly edits?: readonly FileEdit[];
+  /** Of all edits. */
+  readonly stats?: DiffStats;
   /** What of the input does not stand above. */
   readonly fields?: readonly InputField[];
+  /** How many lines of all this there are. */
+  readonly lines: number;
 }
 
+type Draft = Omit<RequestContent, "lines">;
+
 export function requestContent(tool: StoreToolCall, runsNatively: boolean): RequestContent {
+  const draft = draftOf(tool, runsNatively);
+  const { command, plan, edits = [], fields = [] } = draft;
+  const diffs = edits.map((edit) => calculateUnifiedDiff(edit.oldText, edit.newText));
+  const texts = [command, plan, ...fields.map(({ text }) => text)];
+  const stats = {
+    additions: sumOf(diffs.map((diff) => diff.stats.additions)),
+    deletions: sumOf(diffs.map((diff) => diff.stats.deletions)),
+  };
+  const lines =
+    sumOf(diffs.map(({ hunks }) => hunks.flat().length)) +
+    sumOf(texts.map((text) => text?.split("\n").length ?? 0));
+  return { ...draft, stats: edits.length > 0 ? stats : undefined, lines };
+}
+
+function sumOf(counts: readonly number[]): number {
+  return counts.reduce((sum, count) => sum + count, 0);
+}
+
+function draftOf(tool: StoreToolCall, runsNatively: boolean): Draft {
   const given = recordOf(tool.input);
   const input = runsNatively ? without(given, NATIVE_FIELDS) : given;
   const kind = toolKindOf(tool.name);
@@ -58,7 +85,7 @@ export function requestContent(tool: StoreToolCall, runsNatively: boolean): Requ
   );
 }
 
-function commandRequest(input: UnknownRecord): RequestContent | null {
+function commandRequest(input: UnknownRecord): Draft | null {
   const names = Object.keys(input).filter((name) => !COMMAND_SETTINGS.includes(name));
   const [name = ""] = names;
   const command = input[name];
@@ -70,7 +97,7 @@ function commandRequest(input: UnknownRecord): RequestContent | null {
   };
 }
 
-function editRequest(input: UnknownRecord): RequestContent | null {
+function editRequest(input: UnknownRecord): Draft | null {
   const edits = isWholeEdit(input) ? fileEdits(input) : [];
   const [edit] = edits;
   if (!edit || edits.length > MAX_DIFFS) return null;

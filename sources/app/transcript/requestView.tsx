@@ -1,12 +1,17 @@
 /** A waiting request: what the agent wants to do, and all that an approval would cover. */
-import { AgentDiffContainer, calculateUnifiedDiff, useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import {
+  AgentDiffContainer,
+  useAgentTranscriptReaderIntent,
+  useAgentUiTheme,
+} from "@zanvo/zoda/agentChat";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { touchHeight } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, useMemo, useState } from "react";
+import { type ReactElement, useState } from "react";
 import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { FieldList } from "./fieldList";
 import { byPosition } from "./markdownText";
@@ -18,12 +23,11 @@ import type { FileEdit } from "./toolCallValues";
 const MAX_LINES = 20;
 const MAX_HEIGHT = 400;
 /** What the app and the request's buttons take of the window's height. */
-const OTHER_HEIGHT = 350;
+const OTHER_HEIGHT = 400;
 const LEAST_HEIGHT = 120;
 const FOLDED_SHARE = 0.6;
 
 export interface RequestFold {
-  readonly lines: number;
   readonly maxHeight: number;
   readonly isLong: boolean;
   readonly isFolded: boolean;
@@ -35,28 +39,21 @@ export interface RequestFold {
 export function useRequestFold(content: RequestContent | null): RequestFold {
   const [isUnfolded, setUnfolded] = useState(false);
   const [height, setHeight] = useState(0);
+  const signalReaderIntent = useAgentTranscriptReaderIntent();
   const windowHeight = useWindowDimensions().height || Number.POSITIVE_INFINITY;
   const maxHeight = Math.max(LEAST_HEIGHT, Math.min(MAX_HEIGHT, windowHeight - OTHER_HEIGHT));
-  const lines = useMemo(() => (content ? lineCount(content) : 0), [content]);
-  const isLong = lines > MAX_LINES || height > maxHeight;
+  const isLong = (content?.lines ?? 0) > MAX_LINES || height > maxHeight;
   return {
-    lines,
     maxHeight,
     isLong,
     isFolded: isLong && !isUnfolded,
-    toggle: () => setUnfolded(!isUnfolded),
+    toggle() {
+      // The browser's list notices by itself what unfolds.
+      if (isNativeBuild && !isUnfolded) signalReaderIntent();
+      setUnfolded(!isUnfolded);
+    },
     onLayout: ({ nativeEvent }) => setHeight(nativeEvent.layout.height),
   };
-}
-
-function lineCount({ command, plan, edits = [], fields = [] }: RequestContent): number {
-  const changed = edits.map(
-    ({ oldText, newText }) => calculateUnifiedDiff(oldText, newText).hunks.flat().length,
-  );
-  const written = [command, plan, ...fields.map(({ text }) => text)].map(
-    (text) => text?.split("\n").length ?? 0,
-  );
-  return [...changed, ...written].reduce((sum, count) => sum + count, 0);
 }
 
 export function RequestView({
@@ -68,14 +65,18 @@ export function RequestView({
 }): ReactElement {
   const palette = useZodaTheme();
   const { typography } = useAgentUiTheme();
-  const { title, subject, command, plan, edits = [], fields = [] } = content;
+  const { title, subject, command, plan, edits = [], stats, fields = [], lines } = content;
   const { isFolded, maxHeight } = fold;
+  const all = lines > 1 ? `all ${lines} lines` : "all of it";
+  const toggleLabel = isFolded ? `Show ${all}` : "Show less";
   const code = [typography.zoda, styles.code, { color: palette.text }];
   const divider = { borderColor: palette.borderStrong };
   return (
     <View style={styles.request}>
       <Text
         role="heading"
+        // A request can arrive while the reader is elsewhere on the page.
+        aria-live="polite"
         aria-level={3}
         style={[typography.label, styles.title, { color: palette.text }]}
       >
@@ -89,7 +90,9 @@ export function RequestView({
                 <Text selectable style={[code, styles.subjectText]}>
                   {subject}
                 </Text>
-                {edits.length > 0 && <TotalCounts edits={edits} />}
+                {stats && (
+                  <LineCounts stats={stats} added={palette.success} removed={palette.danger} />
+                )}
               </View>
             )}
             {byPosition(edits, (edit) => (
@@ -122,23 +125,13 @@ export function RequestView({
           >
             <ControlGlyph name={isFolded ? "chevron-down" : "chevron-up"} size={13} />
             <Text style={[typography.label, styles.toggleLabel, { color: palette.accentText }]}>
-              {isFolded ? `Show all ${fold.lines} lines` : "Show fewer lines"}
+              {toggleLabel}
             </Text>
           </ControlPressable>
         )}
       </View>
     </View>
   );
-}
-
-function TotalCounts({ edits }: { readonly edits: readonly FileEdit[] }): ReactElement {
-  const { colors } = useAgentUiTheme();
-  const all = edits.map((edit) => calculateUnifiedDiff(edit.oldText, edit.newText).stats);
-  const total = {
-    additions: all.reduce((sum, { additions }) => sum + additions, 0),
-    deletions: all.reduce((sum, { deletions }) => sum + deletions, 0),
-  };
-  return <LineCounts stats={total} added={colors.success} removed={colors.danger} />;
 }
 
 function Edit({ edit }: { readonly edit: FileEdit }): ReactElement {

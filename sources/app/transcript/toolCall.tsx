@@ -90,13 +90,13 @@ function GuardedCall({
   const fold = useRequestFold(content);
   const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
   return (
-    <>
+    <View role="group" aria-label="Permission request">
       {content ? (
         <RequestView content={content} fold={fold} />
       ) : (
         <StartsOpen value={wasWaiting}>{renderAgentTool({ tool }, TOOL_VIEWS)}</StartsOpen>
       )}
-      <View role="group" aria-label="Permission request" style={styles.permission}>
+      <View style={styles.permission}>
         <PermissionNote tool={tool} permission={permission} />
         {isWaiting && (fold.isFolded || !isWritten) && (
           <Text style={[typography.body, styles.note, { color: colors.warning }]}>
@@ -122,7 +122,7 @@ function GuardedCall({
           actions={permissions}
         />
       </View>
-    </>
+    </View>
   );
 }
 
@@ -134,7 +134,7 @@ export function permissionLabels(toolName: string): AgentPermissionLabels {
     ? CALLS[kind]
     : name.length > LONGEST_NAME
       ? "use of this tool"
-      : `use of ${name}`;
+      : `use of “${name}”`;
   const forSession = `Allow every ${calls} for this session`;
   return { ...LABELS, claudeYesForTool: forSession, codexYesForSession: forSession };
 }
