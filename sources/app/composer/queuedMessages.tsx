@@ -2,6 +2,7 @@
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { cutText } from "@zanvo/zoda/lib/text";
+import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
 import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
@@ -23,13 +24,16 @@ export function QueuedMessages({ sessionId, attempt }: QueueProps): ReactElement
   const { sessions } = useZanvoZodaHost();
   const [queue, setQueue] = useState<readonly QueuedMessage[]>([]);
   const [hasFailed, setFailed] = useState(false);
+  const isMounted = useIsMounted();
   const load = useCallback(() => {
     setFailed(false);
     sessions.listQueuedMessages(sessionId).catch((failure) => {
+      // Closing the account ends its requests.
+      if (!isMounted.current) return;
       log.warn("Failed to load the queued messages.", failure);
       setFailed(true);
     });
-  }, [sessions, sessionId]);
+  }, [sessions, sessionId, isMounted]);
   useEffect(() => {
     load();
     return sessions.subscribeQueuedMessages(sessionId, (messages) => {
