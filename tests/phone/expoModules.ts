@@ -9,6 +9,8 @@ import type { Realm } from "./realm";
 
 /** The state that survives an app restart. */
 export interface PhoneStorage {
+  /** The app's uncaught errors and its warnings, over all its starts. */
+  readonly failures: string[];
   readonly items: Map<string, string>;
   readonly engine: PageUpdateEngine;
   /** Set by the running app, so that the update engine can restart it. */
@@ -18,6 +20,7 @@ export interface PhoneStorage {
 export function createPhoneStorage({ publisherKey }: { publisherKey: string }): PhoneStorage {
   const kept = new Map<string, Uint8Array<ArrayBuffer>>();
   const storage: PhoneStorage = {
+    failures: [],
     items: new Map(),
     restart: () => undefined,
     engine: createPageUpdateEngine({
@@ -117,7 +120,7 @@ export function createExpo(
   };
   const modules: Record<string, object> = {};
   for (const [name, members] of Object.entries(known)) {
-    modules[name] = Object.assign(new SharedObject(), members);
+    modules[name] = Object.assign(new SharedObject(), members, { __expo_module_name__: name });
   }
   return {
     EventEmitter: SharedObject,

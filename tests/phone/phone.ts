@@ -12,8 +12,11 @@ import { createWebrtcModule } from "./webrtcModule";
  * browser test, this shows that the native form of every facility loads and works.
  */
 export interface Phone extends Pick<NativeViews, "texts" | "hasView" | "press" | "fill"> {
-  /** Uncaught errors from the app. */
-  readonly failures: readonly unknown[];
+  /**
+   * The app's uncaught errors and its warnings, also from before a restart. A test removes those that
+   * it expects, and fails on the rest.
+   */
+  readonly failures: string[];
   /** Resolves when the app has ended in order to restart into a downloaded mobile UI. */
   readonly restarted: Promise<void>;
   readonly shade: Shade;
@@ -34,6 +37,9 @@ interface Callable {
   runApplication(name: string, parameters: object): void;
 }
 
+/** The lowest of React Native's log levels that reports a problem. */
+const WARNING = 2;
+
 const BUNDLE = "build/phone-in-node/_expo/static/js/android";
 
 /** Runs the mobile UI that the update engine has cached, or else the installed app. */
@@ -44,7 +50,7 @@ export async function startPhone(
   const script = (await storage.engine.launch()) ?? readInstalledScript();
   const realm = createRealm();
   const { globals } = realm;
-  const failures: unknown[] = [];
+  const { failures } = storage;
   const onFailure = (message: string): void => void failures.push(message);
   const views = createNativeViews(realm, onFailure);
   const callables: Record<string, () => Callable> = {};
@@ -102,13 +108,18 @@ export async function startPhone(
     },
     RN$Bridgeless: true,
     RN$enableMicrotasksInReactNative: true,
+    // Libraries that ask here whether their native views exist are told that they do.
+    RN$LegacyInterop_UIManager_getConstants: () => realm.object({}),
+    RN$LegacyInterop_UIManager_getConstantsForViewManager: () => realm.object({}),
     RN$registerCallableModule(name: string, find: () => Callable) {
       callables[name] = find;
     },
     __turboModuleProxy: findModule,
     nativeModuleProxy: new Proxy({}, { get: (_, name) => findModule(String(name)) }),
     nativeFabricUIManager: createInertModule(views.manager, () => null),
-    nativeLoggingHook: () => undefined,
+    nativeLoggingHook(message: string, level: number) {
+      if (level >= WARNING) onFailure(message);
+    },
     NitroModulesProxy: {
       version: versionOf("react-native-nitro-modules"),
       createHybridObject: (name: string) => hybridObjects[name]?.(),
@@ -228,6 +239,7 @@ function createModules(
 /** Optional modules that the libraries can work without. */
 const ABSENT = [
   "EXDevLauncher",
+  "ExpoGo",
   "ExponentConstants",
   "NativePerformanceCxx",
   "NativeUnimoduleProxy",

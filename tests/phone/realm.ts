@@ -12,24 +12,54 @@ export interface Realm {
 }
 
 /** Node has these and Hermes may not, so a use of them must fail here too. */
-const MISSING_IN_HERMES = [
-  "Array.prototype.toSorted",
-  "Intl.DisplayNames",
-  "Intl.ListFormat",
-  "Intl.Locale",
-  "Intl.PluralRules",
-  "Intl.RelativeTimeFormat",
-  "Intl.Segmenter",
-  "globalThis.FinalizationRegistry",
-  "globalThis.WebAssembly",
-];
+const MISSING_IN_HERMES: Readonly<Record<string, readonly string[]>> = {
+  globalThis: ["FinalizationRegistry", "Iterator", "WebAssembly"],
+  Intl: ["DisplayNames", "ListFormat", "Locale", "PluralRules", "RelativeTimeFormat", "Segmenter"],
+  Map: ["groupBy"],
+  Object: ["groupBy"],
+  "Array.prototype": ["toSorted"],
+  // What all typed arrays share, and all iterators.
+  "Object.getPrototypeOf(Uint8Array.prototype)": ["toReversed", "toSorted", "with"],
+  "Object.getPrototypeOf(Object.getPrototypeOf([].values()))": [
+    "drop",
+    "every",
+    "filter",
+    "find",
+    "flatMap",
+    "forEach",
+    "map",
+    "reduce",
+    "some",
+    "take",
+    "toArray",
+  ],
+};
+
+/** Hermes calls what `finally` is given without a check, and knows no "v" flag. */
+const HERMES_BEHAVIOUR = `
+  Promise.prototype.finally = function (work) {
+    return this.then(
+      (value) => Promise.resolve(work()).then(() => value),
+      (error) => Promise.resolve(work()).then(() => { throw error; }),
+    );
+  };
+  RegExp = new Proxy(RegExp, {
+    construct(target, [source, flags], constructor) {
+      if (String(flags).includes("v")) throw new SyntaxError("Invalid flags");
+      return Reflect.construct(target, [source, flags], constructor);
+    },
+  });
+`;
 
 export function createRealm(): Realm {
   const globals: Record<string, unknown> = {};
   const context = createContext(globals);
   const run = (script: string, filename: string): unknown =>
     runInContext(script, context, { filename });
-  for (const name of MISSING_IN_HERMES) run(`delete ${name}`, "realm");
+  for (const [owner, names] of Object.entries(MISSING_IN_HERMES)) {
+    for (const name of names) run(`delete ${owner}.${name}`, "realm");
+  }
+  run(HERMES_BEHAVIOUR, "realm");
   const [Json, Buffer, Bytes, Failure] = run("[JSON, ArrayBuffer, Uint8Array, Error]", "realm") as [
     JSON,
     ArrayBufferConstructor,
