@@ -10,6 +10,7 @@ import {
   stringifyJson,
   type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
+import { terminalText } from "@zanvo/zoda/lib/terminalText";
 import { capitalized } from "@zanvo/zoda/lib/text";
 import {
   commandResultTimedOut,
@@ -106,8 +107,8 @@ export function commandOutput(
     return state === "error" ? { error: outputText(result) } : { stdout: outputText(result) };
   }
   return {
-    stdout: stdout?.trimEnd(),
-    stderr: nullableString(streams.stderr)?.trimEnd(),
+    stdout: stdout && terminalText(stdout).trimEnd(),
+    stderr: terminalText(nullableString(streams.stderr) ?? "").trimEnd(),
     error: state === "error" || tool.exitNote ? failureText(streams) : null,
   };
 }
@@ -120,7 +121,7 @@ function failureText(result: UnknownRecord): string | null {
 
 /** The result's text, or the result as JSON when it has none. */
 export function outputText(result: unknown): string {
-  return (resultTextOf(result) || asJson(result)).trimEnd();
+  return (terminalText(resultTextOf(result)) || asJson(result)).trimEnd();
 }
 
 /** Empty for a value that holds nothing. */
