@@ -2,15 +2,15 @@ import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { AccountChooserList } from "./accountChooserList";
 import { AccountMenu } from "./accountMenu";
-import type { ListedProfile } from "./listedProfile";
 
-const profile = (name: string): ListedProfile => ({
+const profile = (name: string) => ({
   profileId: name,
   accountId: `acct_${name}`,
   accountName: name,
-  protection: "pin",
+  protection: "pin" as const,
   serverIdentity: "srv_1",
   serverUrl: "https://zanvo.test",
+  recoveryConfirmedAt: 1 as number | null,
 });
 const [ada, bo] = [profile("Ada"), profile("Bo")];
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
@@ -38,25 +38,26 @@ test("accounts of another server can be inspected but not opened", () => {
   );
 });
 
+const onSignOut = vi.fn();
+const other = vi.fn();
+const menu = (visible: boolean, confirming: boolean, open = bo) => (
+  <AccountMenu
+    visible={visible}
+    startConfirmingSignOut={confirming}
+    activeAccountId={open.accountId}
+    profiles={[ada, open]}
+    onSignOut={onSignOut}
+    onClose={other}
+    onChoose={other}
+    onManage={other}
+    onRecover={other}
+    onConnect={other}
+    onAdd={other}
+    onLock={other}
+  />
+);
+
 test("removing an account needs a confirmation, which closing the menu discards", () => {
-  const onSignOut = vi.fn();
-  const other = vi.fn();
-  const menu = (visible: boolean, confirming: boolean) => (
-    <AccountMenu
-      visible={visible}
-      startConfirmingSignOut={confirming}
-      activeAccountId={bo.accountId}
-      profiles={[ada, bo]}
-      onSignOut={onSignOut}
-      onClose={other}
-      onChoose={other}
-      onManage={other}
-      onRecover={other}
-      onConnect={other}
-      onAdd={other}
-      onLock={other}
-    />
-  );
   const { rerender } = render(menu(true, true));
   expect(screen.getByText(/^Remove Bo from this device\?/)).toBeDefined();
   rerender(menu(false, false));
@@ -68,4 +69,19 @@ test("removing an account needs a confirmation, which closing the menu discards"
   expect(onSignOut).not.toHaveBeenCalled();
   press("Remove account");
   expect(onSignOut).toHaveBeenCalledWith(bo);
+});
+
+test("removing an account whose recovery key was never saved says what is lost, and asks twice", () => {
+  onSignOut.mockClear();
+  const unsaved = { ...bo, recoveryConfirmedAt: null };
+  render(menu(true, true, unsaved));
+  expect(screen.queryByText(/not affected/)).toBeNull();
+  expect(screen.getByText(/never saved the recovery key of Bo/)).toBeDefined();
+  press("Remove anyway");
+  press("Keep account");
+  press("Remove from this device");
+  press("Remove anyway");
+  expect(onSignOut).not.toHaveBeenCalled();
+  press("Lose account");
+  expect(onSignOut).toHaveBeenCalledWith(unsaved);
 });

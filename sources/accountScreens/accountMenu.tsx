@@ -10,7 +10,13 @@ import { type ReactElement, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import type { ListedProfile } from "./listedProfile";
 
-export interface AccountMenuProps<Profile extends ListedProfile> {
+/** A profile that the menu can also remove. */
+export interface RemovableProfile extends ListedProfile {
+  /** Null while nobody has confirmed that the account's recovery key is saved. */
+  readonly recoveryConfirmedAt: number | null;
+}
+
+export interface AccountMenuProps<Profile extends RemovableProfile> {
   readonly visible: boolean;
   /** Opens the menu on the removal confirmation. */
   readonly startConfirmingSignOut?: boolean;
@@ -26,7 +32,7 @@ export interface AccountMenuProps<Profile extends ListedProfile> {
   readonly onSignOut: (profile: Profile) => void;
 }
 
-export function AccountMenu<Profile extends ListedProfile>({
+export function AccountMenu<Profile extends RemovableProfile>({
   visible,
   startConfirmingSignOut = false,
   activeAccountId,
@@ -64,7 +70,7 @@ export function AccountMenu<Profile extends ListedProfile>({
           <RemoveAccount
             // A change of either input discards a confirmation in progress.
             key={`${visible}:${startConfirmingSignOut}`}
-            accountName={activeProfile.accountName}
+            profile={activeProfile}
             startsConfirming={startsConfirming}
             onRemove={() => actions.onSignOut(activeProfile)}
           />
@@ -125,34 +131,73 @@ function MenuProfileRow({
   );
 }
 
-function RemoveAccount({
+interface RemovalQuestion {
+  readonly text: string;
+  readonly refuse: string;
+  readonly agree: string;
+}
+
+/** Without its recovery key, an account may be gone for good, so that removal is asked about twice. */
+function removalQuestions({
   accountName,
+  recoveryConfirmedAt,
+}: RemovableProfile): readonly RemovalQuestion[] {
+  if (recoveryConfirmedAt !== null) {
+    return [
+      {
+        text: `Remove ${accountName} from this device? The account and its other devices are not affected.`,
+        refuse: "Cancel",
+        agree: "Remove account",
+      },
+    ];
+  }
+  return [
+    {
+      text: `You never saved the recovery key of ${accountName}. Unless another device has this account open, removing it here deletes it for good, with all its sessions.`,
+      refuse: "Keep account",
+      agree: "Remove anyway",
+    },
+    {
+      text: `Lose ${accountName} for good? Nobody can bring it back, not even Zanvo.`,
+      refuse: "Keep account",
+      agree: "Lose account",
+    },
+  ];
+}
+
+function RemoveAccount({
+  profile,
   startsConfirming,
   onRemove,
 }: {
-  readonly accountName: string;
+  readonly profile: RemovableProfile;
   readonly startsConfirming: boolean;
   readonly onRemove: () => void;
 }): ReactElement {
-  const [isConfirming, setIsConfirming] = useState(startsConfirming);
-  if (!isConfirming) {
+  const [agreed, setAgreed] = useState(startsConfirming ? 0 : null);
+  const questions = removalQuestions(profile);
+  const question = agreed === null ? undefined : questions[agreed];
+  if (agreed === null || !question) {
     return (
       <AccountMenuAction
         danger
         label="Remove from this device"
         icon="sign-out-alt"
-        onPress={() => setIsConfirming(true)}
+        onPress={() => setAgreed(0)}
       />
     );
   }
+  const isLast = agreed === questions.length - 1;
   return (
     <View style={styles.confirmation}>
-      <ControlText style={styles.question}>
-        {`Remove ${accountName} from this device? The account and its other devices are not affected.`}
-      </ControlText>
+      <ControlText style={styles.question}>{question.text}</ControlText>
       <View style={styles.buttons}>
-        <Button label="Cancel" variant="secondary" onPress={() => setIsConfirming(false)} />
-        <Button label="Remove account" variant="danger" onPress={onRemove} />
+        <Button label={question.refuse} variant="secondary" onPress={() => setAgreed(null)} />
+        <Button
+          label={question.agree}
+          variant="danger"
+          onPress={isLast ? onRemove : () => setAgreed(agreed + 1)}
+        />
       </View>
     </View>
   );

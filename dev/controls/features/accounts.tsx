@@ -1,6 +1,5 @@
 import { AccountChooserList } from "@zanvo/zoda/accountScreens/accountChooserList";
-import { AccountMenu } from "@zanvo/zoda/accountScreens/accountMenu";
-import type { ListedProfile } from "@zanvo/zoda/accountScreens/listedProfile";
+import { AccountMenu, type RemovableProfile } from "@zanvo/zoda/accountScreens/accountMenu";
 import { StatusScreen } from "@zanvo/zoda/accountScreens/statusScreen";
 import { BackupRestorePanel } from "@zanvo/zoda/backupRestore/backupRestorePanel";
 import { emptyS3BackupTarget, type S3BackupTarget } from "@zanvo/zoda/backupRestore/backupTargets";
@@ -8,13 +7,14 @@ import type { FirstRunRestoreClient } from "@zanvo/zoda/backupRestore/firstRunRe
 import { S3BackupTargetFields } from "@zanvo/zoda/backupRestore/s3Fields";
 import { type ControlFamily, Held, opener, press } from "../family";
 
-const account = (accountName: string, serverUrl: string): ListedProfile => ({
+const account = (accountName: string, serverUrl: string): RemovableProfile => ({
   profileId: accountName,
   accountId: `acct_${accountName.length}f3c9a1b`,
   accountName,
   protection: "pin",
   serverIdentity: "srv_91b04e77",
   serverUrl,
+  recoveryConfirmedAt: null,
 });
 const profiles = [
   account("River Stone", "http://127.0.0.1:13040"),
