@@ -8,6 +8,8 @@ import type { BrowserProfileRecord } from "./profileRecord";
 export const MAX_FAILED_ATTEMPTS = 10;
 const UNBLOCKED_FAILURES = 2;
 const MAX_BLOCK_MS = 900_000;
+const FIRST_ANNOUNCED_FAILURE = 7;
+const NO_ATTEMPTS_LEFT = "This profile requires account recovery after too many failed attempts.";
 
 export async function signAttemptState(
   header: BrowserProfileHeader,
@@ -26,10 +28,13 @@ export async function verifyAttemptGuard(
     : false;
 }
 
+/** A passkey cannot be guessed, so its failures, mostly cancelled prompts, neither count nor block. */
+export function countsAttempts({ protector }: BrowserProfileRecord): boolean {
+  return protector.kind !== "passkey";
+}
+
 export function assertAttemptAllowed({ failedAttempts, blockedUntil }: BrowserProfileHeader): void {
-  if (failedAttempts >= MAX_FAILED_ATTEMPTS) {
-    throw new Error("This profile requires account recovery after too many failed attempts.");
-  }
+  if (failedAttempts >= MAX_FAILED_ATTEMPTS) throw new Error(NO_ATTEMPTS_LEFT);
   const remainingMs = (blockedUntil ?? 0) - Date.now();
   if (remainingMs > 0) {
     const seconds = Math.ceil(remainingMs / 1000);
@@ -44,6 +49,21 @@ export function headerAfterFailure(header: BrowserProfileHeader): BrowserProfile
   const doublings = failedAttempts - UNBLOCKED_FAILURES;
   const blockedUntil = doublings > 0 ? now + Math.min(MAX_BLOCK_MS, 1000 * 2 ** doublings) : null;
   return { ...header, failedAttempts, blockedUntil, updatedAt: now };
+}
+
+/** Says how many PINs can still be tried, once they are few. */
+export function withAttemptsLeft(
+  failure: unknown,
+  { failedAttempts }: BrowserProfileHeader,
+): unknown {
+  // Errors of the browser's cryptography are told apart by their names.
+  const isPlain = failure instanceof Error && failure.name === "Error";
+  if (!isPlain || failedAttempts < FIRST_ANNOUNCED_FAILURE) return failure;
+  const left = MAX_FAILED_ATTEMPTS - failedAttempts;
+  const tries = left === 1 ? "1 try is" : `${left} tries are`;
+  const outlook =
+    left > 0 ? `${tries} left before only the recovery key opens this account.` : NO_ATTEMPTS_LEFT;
+  return new Error(`${failure.message} ${outlook}`, { cause: failure });
 }
 
 function attemptState(header: BrowserProfileHeader): Uint8Array<ArrayBuffer> {

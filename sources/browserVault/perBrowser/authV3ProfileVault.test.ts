@@ -1,6 +1,7 @@
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearVaultDatabase, newProfile, vaultDatabase } from "../testing/testProfiles";
+import { signAttemptState } from "./attemptGuard";
 import { AuthV3ProfileVault } from "./authV3ProfileVault";
 import { generateHmacKey } from "./profileProtectors";
 import type { BrowserProfileRecord } from "./profileRecord";
@@ -76,14 +77,18 @@ test("blocks from the third failure on, without counting blocked attempts, and e
   vi.useFakeTimers({ toFake: ["Date"] });
   await vault.createProfile(newProfile("ada", { protection: "pin", pin: "4071" }));
   const blockedSeconds = [];
+  const outlooks = [];
   for (let failure = 1; failure <= 10; failure += 1) {
-    await expect(vault.unlock(ID, "1")).rejects.toThrow("at least four digits");
+    const error = await vault.unlock(ID, "1").catch((reason: Error) => reason);
+    const [, outlook] = /at least four digits\. ?(\w*)/.exec(String(error)) ?? [];
+    outlooks.push(outlook);
     const until = (await readRecord()).header.blockedUntil ?? Date.now();
     blockedSeconds.push((until - Date.now()) / 1000);
     if (failure === 3) await expect(vault.unlock(ID, "4071")).rejects.toThrow("in 2 seconds.");
     vi.setSystemTime(until);
   }
   expect(blockedSeconds).toEqual([0, 0, 2, 4, 8, 16, 32, 64, 128, 256]);
+  expect(outlooks).toEqual(["", "", "", "", "", "", "3", "2", "1", "This"]);
   await expect(vault.unlock(ID, "4071")).rejects.toThrow("after too many failed attempts");
   expect(await vault.canUnlock(ADA)).toBe(false);
 });
@@ -154,6 +159,26 @@ test("the right PIN is not enough without this browser's pepper, and no export s
     store.put(otherPepper, `pin-pepper:${ID}`),
   );
   await expect(vault.unlock(ID, "4071")).rejects.toThrow("The profile could not be unlocked.");
+});
+
+test("cancelled passkey prompts close no account, nor do those that were counted once", async () => {
+  installPasskeys();
+  await vault.createProfile(newProfile("ada", { protection: "passkey" }));
+  installPasskeys(() => Promise.reject(new DOMException("Dismissed.", "NotAllowedError")));
+  for (let prompt = 0; prompt < 4; prompt += 1) {
+    await expect(vault.unlock(ID)).rejects.toThrow("Dismissed.");
+  }
+  const record = await readRecord();
+  expect(record.header).toMatchObject({ failedAttempts: 0, blockedUntil: null });
+
+  const header = { ...record.header, failedAttempts: 10, blockedUntil: Date.now() + 256_000 };
+  const guardKey = await vaultDatabase.request<CryptoKey>("keys", "readonly", (store) =>
+    store.get(record.attemptGuardKeyId),
+  );
+  await putRecord({ ...record, header, attemptGuard: await signAttemptState(header, guardKey) });
+  installPasskeys();
+  expect(await vault.canUnlock(ADA)).toBe(true);
+  expect((await vault.unlock(ID)).header.failedAttempts).toBe(0);
 });
 
 test("a passkey with another PRF output does not open the profile", async () => {

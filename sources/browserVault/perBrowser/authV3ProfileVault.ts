@@ -28,10 +28,12 @@ import type {
 } from "../profileTypes";
 import {
   assertAttemptAllowed,
+  countsAttempts,
   headerAfterFailure,
   MAX_FAILED_ATTEMPTS,
   signAttemptState,
   verifyAttemptGuard,
+  withAttemptsLeft,
 } from "./attemptGuard";
 import { createProtector, generateHmacKey, resolveWrappingKey } from "./profileProtectors";
 import {
@@ -86,7 +88,8 @@ export class AuthV3ProfileVault implements BrowserProfileVault {
 
   async canUnlock(account: AccountKey): Promise<boolean> {
     const record = await readCurrentRecord(profileIdOf(account));
-    if (!record || record.header.failedAttempts >= MAX_FAILED_ATTEMPTS) return false;
+    if (!record) return false;
+    if (countsAttempts(record) && record.header.failedAttempts >= MAX_FAILED_ATTEMPTS) return false;
     const keys = await Promise.all(keyIdsOf(record).map(readKey));
     return keys.every(Boolean) && (await verifiedGuardKey(record)) !== null;
   }
@@ -94,7 +97,8 @@ export class AuthV3ProfileVault implements BrowserProfileVault {
   unlock(profileId: string, pin?: string | null): Promise<UnlockedBrowserProfile> {
     return withProfileLock(profileId, async () => {
       const { record } = await readGuardedRecord(profileId);
-      assertAttemptAllowed(record.header);
+      const isCounted = countsAttempts(record);
+      if (isCounted) assertAttemptAllowed(record.header);
       // If the library cannot be loaded, that must not count as a failed attempt.
       await cryptoReady();
       try {
@@ -106,8 +110,9 @@ export class AuthV3ProfileVault implements BrowserProfileVault {
         await writeActiveProfileId(profileId);
         return { header, secrets };
       } catch (error) {
-        await recordAttempt(profileId, record, headerAfterFailure);
-        throw error;
+        if (!isCounted) throw error;
+        const header = await recordAttempt(profileId, record, headerAfterFailure);
+        throw record.protector.kind === "pin" ? withAttemptsLeft(error, header) : error;
       }
     });
   }
