@@ -4,7 +4,12 @@ import { createDeviceVault } from "../../dev/platform/browser/deviceVault";
 import { answer } from "../../dev/platform/serve";
 import { AuthV3ProfileVault } from "./perBrowser/authV3ProfileVault";
 import { SharedDeviceBrowserVault } from "./sharedDevice/sharedDeviceBrowserVault";
-import { clearVaultDatabase, newProfile, vaultDatabase } from "./testing/testProfiles";
+import {
+  clearVaultDatabase,
+  newProfile,
+  RECOVERY_KEY,
+  vaultDatabase,
+} from "./testing/testProfiles";
 import { createBrowserProfileVault } from "./vaultSelection";
 
 const legacy = new AuthV3ProfileVault();
@@ -170,6 +175,44 @@ describe("the shared document", () => {
       extra: 1,
       profiles: [{ future: true }, {}],
     });
+  });
+
+  test("keeps every field of an entry whose header changes", async () => {
+    const { header } = await vault.createProfile(newProfile("ada"));
+    const { profiles } = JSON.parse(server.document);
+    const unreadable = { protector: { kind: "key", slot: 1 }, payload: 7 };
+    const future = { transportPreference: "relay", colour: "green" };
+    const written = { ...profiles[0], ...unreadable, header: { ...header, ...future } };
+    server.document = JSON.stringify({ version: 1, profiles: [written] });
+    await vault.confirmRecovery(header.profileId, RECOVERY_KEY);
+    const [entry] = JSON.parse(server.document).profiles;
+    expect(entry).toMatchObject({ ...unreadable, header: future });
+    expect(entry.header.recoveryConfirmedAt).toBeGreaterThan(0);
+  });
+
+  test("loses no profile when another browser writes a document that it read before", async () => {
+    // Another address is another origin, whose windows share no lock with this one's.
+    const other = new SharedDeviceBrowserVault("http://localhost:13040");
+    await other.createProfile(newProfile("old"));
+    const answerNow = fetch.getMockImplementation() ?? fetch;
+    let release = (): void => undefined;
+    const ownWrite = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    fetch.mockImplementation(async (url, init) => {
+      const isOther = url.includes("localhost");
+      if (init.method === "PUT" && isOther) await ownWrite;
+      const response = await answerNow(url, init);
+      if (init.method === "PUT" && !isOther) release();
+      return response;
+    });
+    await Promise.all([
+      other.removeProfile("v3:server:old"),
+      other.createProfile(newProfile("bob")),
+      vault.createProfile(newProfile("ada")),
+    ]);
+    const accounts = (await vault.listProfiles()).map(({ accountId }) => accountId);
+    expect(accounts.sort()).toEqual(["ada", "bob"]);
   });
 
   test("is not written by an unlock that changes nothing", async () => {

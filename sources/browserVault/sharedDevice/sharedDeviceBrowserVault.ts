@@ -84,7 +84,7 @@ export class SharedDeviceBrowserVault implements BrowserProfileVault {
       const unlocked = headerAfterUnlock(current.header, secrets);
       if (isAlreadyCurrent(document, current.header, unlocked)) return document;
       header = unlocked;
-      return document.withEntry({ ...current, header }).withActive(profileId);
+      return document.withHeader(header).withActive(profileId);
     });
     return { header, secrets };
   }
@@ -173,7 +173,7 @@ export class SharedDeviceBrowserVault implements BrowserProfileVault {
   ): Promise<void> {
     return updateVault(this.serverUrl, (document) => {
       const current = requireUnchangedEntry(document, entry);
-      return document.withEntry({ ...current, header: change(current.header) });
+      return document.withHeader(change(current.header));
     });
   }
 }

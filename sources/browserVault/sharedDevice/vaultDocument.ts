@@ -1,5 +1,11 @@
 /** The JSON document of the shared device vault, which other clients on this device read and write too. */
-import { asRecord, isRecord, nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import {
+  asRecord,
+  deepEqual,
+  isRecord,
+  nullableString,
+  type UnknownRecord,
+} from "@zanvo/zoda/lib/records";
 import { filledText } from "@zanvo/zoda/lib/schemas";
 import * as v from "valibot";
 import type { EncryptedBytes } from "../profileEncryption";
@@ -69,7 +75,7 @@ export class SharedDeviceVaultDocument {
 
   /** True also for an entry that this build cannot read. */
   has(profileId: string): boolean {
-    return this.storedEntries.some((stored) => profileIdOf(stored) === profileId);
+    return this.storedEntry(profileId) !== undefined;
   }
 
   /** Appends the entry, or replaces the one with its id. */
@@ -78,6 +84,21 @@ export class SharedDeviceVaultDocument {
     const entries = this.has(profileId)
       ? this.storedEntries.map((stored) => (profileIdOf(stored) === profileId ? entry : stored))
       : [...this.storedEntries, entry];
+    return new SharedDeviceVaultDocument(this.fields, entries, this.isForeign);
+  }
+
+  /** Writes only the fields that differ, so that the rest of the entry stays as another client wrote it. */
+  withHeader(header: BrowserProfileHeader): SharedDeviceVaultDocument {
+    const { profileId } = header;
+    const known = asRecord(this.find(profileId)?.header);
+    const changes = Object.entries(header).filter(
+      ([name, value]) => !deepEqual(value, known[name]),
+    );
+    const entries = this.storedEntries.map((stored) => {
+      if (profileIdOf(stored) !== profileId) return stored;
+      const entry = asRecord(stored);
+      return { ...entry, header: { ...asRecord(entry.header), ...Object.fromEntries(changes) } };
+    });
     return new SharedDeviceVaultDocument(this.fields, entries, this.isForeign);
   }
 
@@ -92,9 +113,22 @@ export class SharedDeviceVaultDocument {
     return new SharedDeviceVaultDocument(fields, this.storedEntries, this.isForeign);
   }
 
+  /** False if `stored` has an entry as it was in `previous`, although this document changed it. */
+  survivesIn(stored: SharedDeviceVaultDocument, previous: SharedDeviceVaultDocument): boolean {
+    const ids = [...previous.storedEntries, ...this.storedEntries].map(profileIdOf);
+    return ids.every((id) => {
+      const before = previous.storedEntry(id);
+      return this.storedEntry(id) === before || !deepEqual(stored.storedEntry(id), before);
+    });
+  }
+
   toJSON(): object {
     const { activeProfileId, storedEntries } = this;
     return { ...this.fields, version: 1, activeProfileId, profiles: storedEntries };
+  }
+
+  private storedEntry(profileId: string | null): unknown {
+    return this.storedEntries.find((stored) => profileIdOf(stored) === profileId);
   }
 }
 

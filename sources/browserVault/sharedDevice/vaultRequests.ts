@@ -1,6 +1,7 @@
 /** Requests to the local server that stores the shared device vault. */
 import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
 import { readConfiguredStandaloneServerUrl } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
+import { delay } from "@zanvo/zoda/lib/abort";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { asRecord, parseJson, textOf } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
@@ -8,6 +9,8 @@ import { withCrossWindowLock } from "@zanvo/zoda/platform/browser/crossWindow";
 import { SharedDeviceVaultDocument } from "./vaultDocument";
 
 const VAULT_PATH = "/v3/device/browser-vault";
+const MIN_SETTLE_MS = 100;
+const MAX_WRITES = 8;
 
 const probes = createSharedOperations<string, boolean>();
 const reads = createSharedOperations<string, SharedDeviceVaultDocument>();
@@ -35,6 +38,10 @@ export function readVault(serverUrl: string): Promise<SharedDeviceVaultDocument>
 /**
  * Applies `change` to a fresh read and writes the result, under a lock that all windows of the origin
  * share. `change` is synchronous to keep that gap short; returning the same document writes nothing.
+ *
+ * Other browsers know nothing of that lock, and the server takes every write. One that had read the
+ * document before this write may still replace it, so the change is looked for afterwards and repeated
+ * if it is gone.
  */
 export function updateVault(
   serverUrl: string,
@@ -42,15 +49,25 @@ export function updateVault(
 ): Promise<void> {
   const lockName = `zanvo-shared-device-vault:${withoutTrailingSlashes(serverUrl)}`;
   return withCrossWindowLock(lockName, async () => {
-    const current = await fetchVault(serverUrl);
-    const next = change(current);
-    if (next === current) return;
-    if (current.isForeign) {
-      throw new Error(
-        "The shared device vault was written by another version of Zanvo, so it was left unchanged.",
-      );
+    let startedAt = Date.now();
+    let current = await fetchVault(serverUrl);
+    for (let attempt = 0; attempt < MAX_WRITES; attempt += 1) {
+      const next = change(current);
+      if (next === current) return;
+      if (current.isForeign) {
+        throw new Error(
+          "The shared device vault was written by another version of Zanvo, so it was left unchanged.",
+        );
+      }
+      await putVault(serverUrl, next);
+      // Another browser's read and write take about as long as this one's did.
+      await delay(Math.max(MIN_SETTLE_MS, 2 * (Date.now() - startedAt)));
+      startedAt = Date.now();
+      const stored = await fetchVault(serverUrl);
+      if (next.survivesIn(stored, current)) return;
+      current = stored;
     }
-    await putVault(serverUrl, next);
+    throw new Error("Other browsers keep changing the shared device vault. Try again.");
   });
 }
 
