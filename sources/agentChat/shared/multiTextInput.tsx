@@ -53,6 +53,7 @@ export interface MultiTextInputProps {
 export function MultiTextInput(props: MultiTextInputProps): ReactElement {
   const { value, paddingTop = 0, paddingBottom = 0, maxHeight = 120, fontSize = 16 } = props;
   const { lineHeight = MULTI_TEXT_INPUT_LINE_HEIGHT } = props;
+  const minHeight = lineHeight + paddingTop + paddingBottom;
   const { colors, typography } = useAgentUiTheme();
   const latest = useLatest(props);
   const input = useRef<TextInput>(null);
@@ -99,10 +100,13 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
   function fitTextArea(): void {
     const area = textAreaOf(input.current);
     if (!area) return;
-    const { scrollTop } = area;
+    const { scrollTop, offsetHeight } = area;
+    // The field shrinks while it is measured. The margin holds its place, or all around it would scroll.
+    area.style.marginBottom = `${offsetHeight - minHeight}px`;
     area.style.height = "0";
     const height = area.scrollHeight;
     area.style.height = `${height}px`;
+    area.style.marginBottom = "";
     area.scrollTop = scrollTop;
     latest.current.onContentHeightChange?.(height);
   }
@@ -152,7 +156,7 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
         frameShowsFocus,
         typography.body,
         { color: colors.input.text, fontSize, lineHeight, paddingTop, paddingBottom, maxHeight },
-        { minHeight: lineHeight + paddingTop + paddingBottom },
+        { minHeight },
       ]}
     />
   );
