@@ -86,6 +86,21 @@ test.each([
   },
 );
 
+test("it follows while a message of several lines is written", async () => {
+  await open(200);
+  await page.getByRole("textbox", { name: "Message" }).pressSequentially("one\ntwo\nthree");
+  await produceOutput();
+  expect(await distanceFromBottom()).toBe(0);
+});
+
+test("the wheel also turns over the control that jumps to the latest", async () => {
+  await open(200);
+  await wheel(-500);
+  await pill().hover();
+  await page.mouse.wheel(0, -500);
+  await expect.poll(distanceFromBottom).toBe(1000);
+});
+
 test("scrolling back to the bottom resumes following", async () => {
   await open(200);
   await wheel(-400);

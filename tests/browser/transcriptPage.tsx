@@ -1,6 +1,10 @@
 /** A page with one long transcript, which the browser test and the streaming benchmark drive. */
 import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
-import { AgentTranscript, type TranscriptScrollRequest } from "@zanvo/zoda/agentChat";
+import {
+  AgentTranscript,
+  MultiTextInput,
+  type TranscriptScrollRequest,
+} from "@zanvo/zoda/agentChat";
 import {
   agentText,
   createTestChat,
@@ -8,7 +12,7 @@ import {
   userText,
 } from "@zanvo/zoda/agentChat/testing/testChat";
 import { TranscriptView } from "@zanvo/zoda/app/transcript/transcriptView";
-import type { ReactElement } from "react";
+import { type ReactElement, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { Text, View } from "react-native";
@@ -36,7 +40,17 @@ function nextMessages(count: number) {
 export function open(count: number): void {
   messageCount = 0;
   chat = createTestChat({ messages: nextMessages(count) });
-  render(<TranscriptView runtime={chat} sessionId="long" permissions={permissions} />);
+  render(
+    <>
+      <TranscriptView runtime={chat} sessionId="long" permissions={permissions} />
+      <MessageField />
+    </>,
+  );
+}
+
+function MessageField(): ReactElement {
+  const [text, setText] = useState("");
+  return <MultiTextInput value={text} onChangeText={setText} />;
 }
 
 export function append(count: number): void {

@@ -80,7 +80,7 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
   }, [scroller, latest]);
 
   const onPress = scroller.jumpToLatest;
-  const jumpControl = () =>
+  const renderJumpControl = () =>
     renderJumpToLatest ? (
       renderJumpToLatest({ onPress, stuckToBottom })
     ) : (
@@ -90,9 +90,13 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
   return (
     <View style={[styles.surface, props.surfaceStyle]}>
       <AgentTranscriptReaderIntentProvider value={signalReaderIntent}>
-        <List {...props} scroller={scroller} viewportRef={viewport} />
+        <List
+          {...props}
+          scroller={scroller}
+          viewportRef={viewport}
+          jumpControl={stuckToBottom ? null : renderJumpControl()}
+        />
       </AgentTranscriptReaderIntentProvider>
-      {stuckToBottom ? null : jumpControl()}
     </View>
   );
 }

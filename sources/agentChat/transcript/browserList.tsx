@@ -36,6 +36,7 @@ export function BrowserList<Item>({
   webRenderAll = false,
   scroller,
   viewportRef,
+  jumpControl,
 }: TranscriptListProps<Item>): ReactElement {
   const [node] = useState(() => new ScrollNode());
   const isFollowing = useStore(scroller.stuckToBottom);
@@ -124,11 +125,14 @@ export function BrowserList<Item>({
         <div ref={node.attachRows}>{rows}</div>
         {showsNewest && footer}
       </View>
+      <div style={jumpControlStyle}>{jumpControl}</div>
     </section>
   );
 }
 
 const scrollerStyle: CSSProperties = {
+  display: "flex",
+  flexDirection: "column",
   flex: "1 1 0",
   minHeight: 0,
   overflowX: "hidden",
@@ -136,4 +140,13 @@ const scrollerStyle: CSSProperties = {
   // Not every browser anchors, and none does at the very top, so the list does it itself.
   overflowAnchor: "none",
   outlineOffset: -2,
+};
+
+/** Inside the scroller, since a control beside it would swallow the wheel that turns over it. */
+const jumpControlStyle: CSSProperties = {
+  position: "sticky",
+  bottom: 0,
+  marginTop: "auto",
+  display: "flex",
+  flexDirection: "column",
 };

@@ -41,6 +41,7 @@ export function InvertedList<Item>({
   scrollEventThrottle = 64,
   scroller,
   viewportRef,
+  jumpControl,
 }: TranscriptListProps<Item>): ReactElement {
   const list = useRef<FlatList<Item>>(null);
   useImperativeHandle(
@@ -113,6 +114,7 @@ export function InvertedList<Item>({
         {...{ keyboardShouldPersistTaps, keyboardDismissMode, scrollEventThrottle }}
         {...(webRenderAll ? renderAllProps(items.length) : ANCHORED)}
       />
+      {jumpControl}
     </AgentTranscriptReaderIntentProvider>
   );
 }

@@ -35,4 +35,6 @@ export interface TranscriptContentProps<Item>
 export interface TranscriptListProps<Item> extends TranscriptContentProps<Item> {
   readonly scroller: TranscriptScroller;
   readonly viewportRef: Ref<TranscriptViewport>;
+  /** Lies over the list, at its newest end. */
+  readonly jumpControl?: ReactNode;
 }
