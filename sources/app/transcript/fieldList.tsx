@@ -6,6 +6,8 @@ import { StyleSheet, Text, View } from "react-native";
 import type { InputField } from "./inputFields";
 import { byPosition } from "./markdownText";
 
+const LONGEST_NAME_BESIDE = 16;
+
 /** A tool's input: a short value beside its name, and lines of text as a block below it. */
 export function FieldList({ fields }: { readonly fields: readonly InputField[] }): ReactElement {
   const palette = useZodaTheme();
@@ -15,11 +17,11 @@ export function FieldList({ fields }: { readonly fields: readonly InputField[] }
     <View style={styles.list}>
       {byPosition(fields, (field) => {
         const text = field.text ?? "This value is nested too deeply to be shown.";
-        const isBlock = text.includes("\n");
+        const isBlock = text.includes("\n") || field.name.length > LONGEST_NAME_BESIDE;
         return (
           <View style={isBlock ? styles.column : styles.row}>
             {field.name !== "" && (
-              <Text selectable style={[name, !isBlock && styles.besideText]}>
+              <Text selectable style={name}>
                 {field.name}
               </Text>
             )}
@@ -48,8 +50,6 @@ const styles = StyleSheet.create({
   row: { flexDirection: "row", gap: SPACING.md },
   column: { gap: SPACING.xs },
   text: { fontSize: 12.5, lineHeight: 19 },
-  // A long name wraps, too, and leaves room for its value.
-  besideText: { maxWidth: "45%" },
   besideName: { flex: 1, minWidth: 0 },
   block: { paddingLeft: SPACING.m, borderLeftWidth: 2 },
 });

@@ -17,7 +17,13 @@ import { memo, type ReactElement, type ReactNode, useMemo, useState } from "reac
 import { StyleSheet, Text, View } from "react-native";
 import { requestContent } from "./requestContent";
 import { RequestView, useRequestFold } from "./requestView";
-import { awaitsPermission, shownCall, toolKindOf, toolTitle } from "./toolCallValues";
+import {
+  awaitsPermission,
+  requestedInput,
+  shownCall,
+  toolKindOf,
+  toolTitle,
+} from "./toolCallValues";
 import { ToolRail } from "./toolRail";
 import { StartsOpen, TOOL_VIEWS } from "./toolViews";
 import { useTranscriptContext } from "./transcriptContext";
@@ -57,8 +63,8 @@ export const ToolCall = memo(function ToolCall(props: { readonly tool: StoreTool
   const { permission } = tool;
   // A request that changes under its id is another one.
   const request = useMemo(
-    () => `${permission?.id} ${stringifyJson(permission?.arguments)}`,
-    [permission?.id, permission?.arguments],
+    () => props.tool.permission?.id + (stringifyJson(requestedInput(props.tool)) ?? ""),
+    [props.tool],
   );
   return (
     <ToolRail status={awaitsPermission(tool) ? "waiting" : tool.state}>

@@ -67,9 +67,12 @@ export function awaitsPermission({ permission }: StoreToolCall): boolean {
 export function shownCall(tool: StoreToolCall): StoreToolCall {
   if (!awaitsPermission(tool)) return tool;
   const { id, name, permission } = tool;
-  const asked = permission?.arguments;
-  // A gate that names no input stands for its call's; showing none would ask for a blind approval.
-  return { id, name, permission, state: "running", input: namesInput(asked) ? asked : tool.input };
+  return { id, name, permission, state: "running", input: requestedInput(tool) };
+}
+
+/** A gate that names no input stands for its call's; showing none would ask for a blind approval. */
+export function requestedInput({ input, permission }: StoreToolCall): unknown {
+  return namesInput(permission?.arguments) ? permission?.arguments : input;
 }
 
 export function toolTitle(tool: StoreToolCall): string {
