@@ -5,6 +5,7 @@ import { normalizePairedMachineIdentity } from "@zanvo/zoda/pairing/pairingIdent
 import { sha256 } from "@zanvo/zoda/platform/crypto";
 import * as v from "valibot";
 import type {
+  AccountKey,
   BrowserProfileHeader,
   BrowserProfileSecrets,
   NewBrowserProfile,
@@ -85,6 +86,16 @@ export function headerAfterRecoveryConfirmation(
 ): BrowserProfileHeader {
   const now = Date.now();
   return { ...header, recoveryConfirmedAt: now, updatedAt: now };
+}
+
+/** Profile ids differ between the vaults, so an account is looked up by its key. */
+export function findAccount<Profile extends AccountKey>(
+  profiles: readonly Profile[],
+  { serverIdentity, accountId }: AccountKey,
+): Profile | undefined {
+  return profiles.find(
+    (profile) => profile.serverIdentity === serverIdentity && profile.accountId === accountId,
+  );
 }
 
 export function newestFirst(headers: readonly BrowserProfileHeader[]): BrowserProfileHeader[] {

@@ -46,6 +46,8 @@ export interface LegacyDeviceProfileExport extends UnlockedBrowserProfile {
 }
 
 export interface BrowserProfileVault {
+  /** What this browser had open last, at the first start after its profiles have moved. */
+  readonly openFirst?: string | null;
   supportsPasskeys(): boolean;
   /** Throws what `createProfile` would throw for this protection and PIN, without storing anything. */
   assertProtection(protection: ProfileProtection, pin?: string | null): void;

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createDeviceVault } from "../../dev/platform/browser/deviceVault";
 import { answer } from "../../dev/platform/serve";
 import { AuthV3ProfileVault } from "./perBrowser/authV3ProfileVault";
+import type { BrowserProfileVault } from "./profileTypes";
 import { SharedDeviceBrowserVault } from "./sharedDevice/sharedDeviceBrowserVault";
 import {
   clearVaultDatabase,
@@ -70,7 +71,52 @@ describe("the choice of the vault", () => {
   );
 });
 
+const accountsOf = async (vault: BrowserProfileVault) =>
+  (await vault.listProfiles()).map(({ profileId }) => profileId).sort();
+
 describe("the first use of the shared vault", () => {
+  test("adds this browser's accounts to those of others, and opens its own first", async () => {
+    await new SharedDeviceBrowserVault(newServerUrl()).createProfile(newProfile("grace"));
+    await legacy.createProfile(newProfile("ada"));
+    const vault = await createBrowserProfileVault(newServerUrl());
+    expect(await accountsOf(vault)).toEqual(["v3:server:ada", "v3:server:grace"]);
+    expect(vault.openFirst).toBe("v3:server:ada");
+
+    // A tab from before the move still writes to the browser's own vault.
+    await legacy.createProfile(newProfile("late"));
+    const next = await createBrowserProfileVault(newServerUrl());
+    expect(await accountsOf(next)).toContain("v3:server:late");
+    expect((await createBrowserProfileVault(newServerUrl())).openFirst).toBeNull();
+  });
+
+  test("leaves profiles that cannot move yet where they still open", async () => {
+    await legacy.createProfile(newProfile("ada"));
+    const document = '{"version":2,"profiles":[{}]}';
+    server.document = document;
+    const vault = await createBrowserProfileVault(newServerUrl());
+    expect(await accountsOf(vault)).toEqual(["server::ada"]);
+    expect((await vault.unlock("server::ada")).secrets).toEqual(newProfile("ada").secrets);
+    expect(server.document).toBe(document);
+
+    server.document = "null";
+    const next = await createBrowserProfileVault(newServerUrl());
+    expect(await accountsOf(next)).toEqual(["v3:server:ada"]);
+  });
+
+  test("keeps a PIN profile beside the shared ones until it is replaced or removed", async () => {
+    const pin = newProfile("pin", { protection: "pin", pin: "4071" });
+    await legacy.createProfile(pin);
+    const vault = await createBrowserProfileVault(newServerUrl());
+    expect((await vault.unlock("server::pin", "4071")).secrets).toEqual(pin.secrets);
+    expect(await vault.canUnlock(pin)).toBe(true);
+    await expect(vault.createProfile(pin)).rejects.toThrow("already saved");
+
+    await vault.replaceProfile(newProfile("pin"));
+    expect(await accountsOf(vault)).toEqual(["v3:server:pin"]);
+    await vault.removeProfile("v3:server:pin");
+    expect(await accountsOf(vault)).toEqual([]);
+  });
+
   test("takes this server's device profiles, and does so only once", async () => {
     await legacy.createProfile(newProfile("ada"));
     await legacy.createProfile(newProfile("bob"));
@@ -79,8 +125,8 @@ describe("the first use of the shared vault", () => {
     await legacy.selectProfile("server::ada");
 
     const vault = await createBrowserProfileVault(newServerUrl());
-    const ids = (await vault.listProfiles()).map(({ profileId }) => profileId).sort();
-    expect(ids).toEqual(["v3:server:ada", "v3:server:bob"]);
+    const ids = await accountsOf(vault);
+    expect(ids).toEqual(["server::pin", "v3:server:ada", "v3:server:bob"]);
     expect(await vault.getActiveProfileId()).toBe("v3:server:ada");
     expect((await vault.unlock("v3:server:bob")).secrets).toEqual(newProfile("bob").secrets);
 
@@ -101,7 +147,7 @@ describe("the first use of the shared vault", () => {
     expect(await vault.listProfiles()).toMatchObject([{ accountId: "ada" }]);
   });
 
-  test("never unlocks another server's profile, and imports only this server's into an empty vault", async () => {
+  test("never unlocks another server's profile, and imports only this server's", async () => {
     const far = newProfile("far", { serverIdentity: "other" });
     const { header, secrets } = await legacy.createProfile(far);
     const unlock = vi.spyOn(AuthV3ProfileVault.prototype, "unlock");
@@ -113,7 +159,7 @@ describe("the first use of the shared vault", () => {
     const importAs = (identity: string) =>
       shared.importLegacyDeviceProfiles([{ ...far, header, secrets }], null, identity);
     await expect(importAs("server")).rejects.toThrow("not eligible");
-    await shared.createProfile(newProfile("ada"));
+    expect(await importAs("other")).toBe(1);
     expect(await importAs("other")).toBe(0);
   });
 

@@ -1,10 +1,9 @@
 /** Decides whether a server's profiles live in the shared device vault or in this browser's own. */
 import { readConfiguredStandaloneServerUrl } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
-import { migrateLegacyDeviceProfilesToSharedVault } from "./legacyMigration";
+import { JoinedProfileVault } from "./joinedVaults";
 import { AuthV3ProfileVault } from "./perBrowser/authV3ProfileVault";
 import type { BrowserProfileVault } from "./profileTypes";
-import { SharedDeviceBrowserVault } from "./sharedDevice/sharedDeviceBrowserVault";
 import { fetchServerIdentity, probeSharedDeviceBrowserVault } from "./sharedDevice/vaultRequests";
 
 const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "::1", "[::1]"];
@@ -58,8 +57,6 @@ async function selectVault(
   }
   if (!(await probe)) return new AuthV3ProfileVault();
 
-  const shared = new SharedDeviceBrowserVault(serverUrl);
-  const legacy = legacyMigrationSource ?? new AuthV3ProfileVault();
-  await migrateLegacyDeviceProfilesToSharedVault(shared, legacy, await serverIdentity);
-  return shared;
+  const own = legacyMigrationSource ?? new AuthV3ProfileVault();
+  return JoinedProfileVault.open(serverUrl, own, await serverIdentity);
 }

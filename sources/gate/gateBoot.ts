@@ -18,8 +18,9 @@ interface StartHints {
 export async function bootGate(session: GateSession): Promise<void> {
   try {
     const activeProfileId = await whileCellStarts(session, () => readGateWithOneRetry(session));
-    await routeStart(session, activeProfileId, {
-      tabProfileId: readTabProfile(),
+    const { openFirst } = session.vault;
+    await routeStart(session, openFirst ?? activeProfileId, {
+      tabProfileId: openFirst ?? readTabProfile(),
       follows: session.options().followDeviceActiveProfile ?? false,
     });
   } catch (error) {

@@ -1,5 +1,7 @@
 import { WebAccountSessionAgent } from "@zanvo/zoda/accountAgent/webAccountSessionAgent";
+import { SharedDeviceBrowserVault } from "@zanvo/zoda/browserVault/sharedDevice/sharedDeviceBrowserVault";
 import { newProfile } from "@zanvo/zoda/browserVault/testing/testProfiles";
+import { createBrowserProfileVault } from "@zanvo/zoda/browserVault/vaultSelection";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { createAccountServer } from "../../dev/platform/accountServer";
 import {
@@ -11,7 +13,7 @@ import {
 import { readTabProfile } from "./gateMemory";
 import { unlockErrorText, unlockProfile } from "./profileUnlock";
 import { installStorage, PIN, withAda, withAdaAndBob } from "./testing/storedAccounts";
-import { testDevice } from "./testing/testDevice";
+import { SERVER_URL, testDevice } from "./testing/testDevice";
 
 const UNREACHABLE = { fetch: () => Promise.reject(new TypeError("Failed to fetch")) };
 
@@ -41,6 +43,16 @@ describe("the start", () => {
     await device.vault.selectProfile(window.profile("Bob").profileId);
     device.workers.clear();
     expect((await device.openWindow()).runtimeLog).toEqual(["build Ada"]);
+  });
+
+  test("opens this browser's account when the server begins to keep those of all browsers", async () => {
+    const { device } = await withAda();
+    const shared = new SharedDeviceBrowserVault(SERVER_URL);
+    const [ada] = await device.vault.listProfiles();
+    await shared.createProfile(newProfile("grace", { serverIdentity: ada?.serverIdentity }));
+    const window = await device.openWindow({}, createBrowserProfileVault);
+    expect(window.runtimeLog).toEqual(["build Ada"]);
+    expect(window.state.profiles).toHaveLength(2);
   });
 
   test("with profiles of other servers only shows the chooser", async () => {

@@ -44,6 +44,7 @@ import {
   validateSecrets,
 } from "./profileRecord";
 import {
+  migrationMark,
   readActiveProfileId,
   readKey,
   readMeta,
@@ -149,11 +150,11 @@ export class AuthV3ProfileVault implements BrowserProfileVault {
   }
 
   async hasCompletedSharedDeviceVaultMigration(serverIdentity: string): Promise<boolean> {
-    return (await readMeta(migrationMark(serverIdentity))) === 1;
+    return (await readMeta(migrationMark(required(serverIdentity, "server identity")))) === 1;
   }
 
   async markSharedDeviceVaultMigrationCompleted(serverIdentity: string): Promise<void> {
-    await writeMeta(migrationMark(serverIdentity), 1);
+    await writeMeta(migrationMark(required(serverIdentity, "server identity")), 1);
   }
 
   private async storeProfile(
@@ -184,10 +185,6 @@ function withProfileLock<Result>(
 
 function profileIdOf({ serverIdentity, accountId }: AccountKey): string {
   return `${required(serverIdentity, "server identity")}::${required(accountId, "account ID")}`;
-}
-
-function migrationMark(serverIdentity: string): string {
-  return `shared-device-vault-migration:${required(serverIdentity, "server identity")}`;
 }
 
 async function sealNewProfile(profileId: string, profile: NewBrowserProfile) {

@@ -45,18 +45,25 @@ export async function writeRecord(profileId: string, record: BrowserProfileRecor
   await database.request("profiles", "readwrite", (store) => store.put(record, profileId));
 }
 
+/** Marks that a server's shared device vault has all of this browser's profiles that can move there. */
+export function migrationMark(serverIdentity: string): string {
+  return `shared-device-vault-migration:${serverIdentity}`;
+}
+
 /** One transaction, so a failure leaves the replaced profile whole and no record without its keys. */
 export function storeNewProfile(
   record: BrowserProfileRecord,
   keys: VaultKeys,
   replaced: unknown,
 ): Promise<void> {
-  const { profileId } = record.header;
+  const { profileId, serverIdentity } = record.header;
   return database.write(STORES, (store) => {
     for (const keyId of keyIdsOf(replaced)) store("keys").delete(keyId);
     for (const [keyId, key] of keys) store("keys").put(key, keyId);
     store("profiles").put(record, profileId);
     store("meta").put(profileId, ACTIVE_PROFILE);
+    // A tab that was open before the profiles moved still stores new ones here. They have to move too.
+    store("meta").delete(migrationMark(serverIdentity));
   });
 }
 

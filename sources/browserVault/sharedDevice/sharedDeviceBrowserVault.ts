@@ -38,6 +38,8 @@ import { readVault, updateVault } from "./vaultRequests";
  * It counts wrong PINs but never blocks: whoever can read the document can also guess offline.
  */
 export class SharedDeviceBrowserVault implements BrowserProfileVault {
+  readonly openFirst: string | null = null;
+
   constructor(private readonly serverUrl = readConfiguredStandaloneServerUrl()) {}
 
   supportsPasskeys(): boolean {
@@ -106,31 +108,36 @@ export class SharedDeviceBrowserVault implements BrowserProfileVault {
     return updateVault(this.serverUrl, (document) => document.withoutEntry(profileId));
   }
 
-  /** Fills an empty vault with profiles from the per-browser one. Returns how many it took. */
+  /** Takes the profiles whose accounts the vault lacks. Returns how many those were. */
   async importLegacyDeviceProfiles(
     profiles: readonly LegacyDeviceProfileExport[],
     legacyActiveProfileId: string | null,
     serverIdentity: string,
   ): Promise<number> {
-    const active =
-      profiles.find(({ header }) => header.profileId === legacyActiveProfileId) ?? profiles[0];
-    let imported = 0;
-    await updateVault(this.serverUrl, (document) => {
-      if (!document.isEmpty || !active) return document;
-      let filled = document.withActive(sharedProfileId(active.header));
-      for (const profile of profiles) {
-        validateSharedSecrets(profile.secrets);
-        if (!isEligibleForMigration(profile, serverIdentity)) {
-          throw new Error(
-            "A legacy browser profile is not eligible for local shared-vault migration.",
-          );
-        }
-        filled = filled.withEntry(migratedEntry(profile, this.serverUrl));
+    for (const profile of profiles) {
+      validateSharedSecrets(profile.secrets);
+      if (!isEligibleForMigration(profile, serverIdentity)) {
+        throw new Error(
+          "A legacy browser profile is not eligible for local shared-vault migration.",
+        );
       }
-      imported = profiles.length;
+    }
+    const imported = new Set<string>();
+    await updateVault(this.serverUrl, (document) => {
+      const missing = profiles.filter(({ header }) => !document.has(sharedProfileId(header)));
+      const [first] = missing;
+      if (!first) return document;
+      const active = missing.find(({ header }) => header.profileId === legacyActiveProfileId);
+      let filled = document.isEmpty
+        ? document.withActive(sharedProfileId((active ?? first).header))
+        : document;
+      for (const profile of missing) {
+        filled = filled.withEntry(migratedEntry(profile, this.serverUrl));
+        imported.add(profile.header.profileId);
+      }
       return filled;
     });
-    return imported;
+    return imported.size;
   }
 
   private async storeProfile(

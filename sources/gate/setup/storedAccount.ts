@@ -1,4 +1,5 @@
 /** The steps that all setup flows share once the server has accepted this device. */
+import { findAccount } from "@zanvo/zoda/browserVault/profileRules";
 import type {
   AccountKey,
   BrowserProfileHeader,
@@ -25,15 +26,11 @@ export function chosenProtection({ protection, pin }: SetupForm) {
   return { protection, pin: protection === "pin" ? pin : null };
 }
 
-/** Looks by account, because the shared vault's profile ids differ from those of new account material. */
 export async function findStoredProfile(
   session: GateSession,
-  { serverIdentity, accountId }: AccountKey,
+  account: AccountKey,
 ): Promise<BrowserProfileHeader | undefined> {
-  const profiles = await session.vault.listProfiles();
-  return profiles.find(
-    (profile) => profile.serverIdentity === serverIdentity && profile.accountId === accountId,
-  );
+  return findAccount(await session.vault.listProfiles(), account);
 }
 
 /** `unlock` is called only when the worker does not hold the account under the stored profile's id. */
