@@ -147,22 +147,46 @@ test("a long request is folded, and can be allowed only below all of its lines",
   await allow.waitFor({ state: "detached" });
 });
 
-test("older rows arrive above without moving what the reader sees, back to the first message", async () => {
-  await open(100);
-  const oldestShown = page.getByText(/^Message \d+$/).first();
-  for (
-    let oldest = await oldestShown.innerText();
-    oldest !== "Message 1";
-    oldest = await oldestShown.innerText()
-  ) {
-    const before = await oldestShown.evaluate((row) => {
-      row.closest("section")?.scrollTo(0, 0);
-      return row.getBoundingClientRect().y;
-    });
-    await expect.poll(() => oldestShown.innerText()).not.toBe(oldest);
-    await settled();
-    expect(await topOf(oldest)).toBeCloseTo(before, 0);
-  }
+test.each([
+  ["older", "Message 1", "first"],
+  ["newer", "Message 300", "last"],
+] as const)(
+  "%s rows arrive and others leave without moving what the reader sees",
+  async (_, end, edge) => {
+    await open(300);
+    if (edge === "last") await list().press("Home");
+    const messages = page.getByText(/^Message \d+$/);
+    const outermost = messages[edge]();
+    for (
+      let shown = await outermost.innerText();
+      shown !== end;
+      shown = await outermost.innerText()
+    ) {
+      const before = await outermost.evaluate(
+        (row, top) => {
+          row.closest("section")?.scrollTo(0, top);
+          return row.getBoundingClientRect().y;
+        },
+        edge === "first" ? 0 : 1e6,
+      );
+      await expect.poll(() => outermost.innerText()).not.toBe(shown);
+      await settled();
+      expect(await topOf(shown)).toBeCloseTo(before, 0);
+      expect(await messages.count()).toBeLessThanOrEqual(90);
+    }
+  },
+);
+
+test("the keyboard reaches the first and the newest message in one step", async () => {
+  await open(3000);
+  await list().press("Home");
+  await settled();
+  expect(await list().evaluate((node) => node.scrollTop)).toBe(0);
+  expect(await text("Message 1").count()).toBe(1);
+  await list().press("End");
+  await text("Message 3000").waitFor();
+  await expect.poll(distanceFromBottom).toBe(0);
+  expect(await pill().count()).toBe(0);
 });
 
 test("a requested row far back is placed at its view position, and newer rows follow on demand", async () => {

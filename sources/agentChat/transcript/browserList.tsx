@@ -7,6 +7,7 @@
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import {
   type CSSProperties,
+  type KeyboardEvent,
   type MouseEvent,
   type ReactElement,
   useEffect,
@@ -43,15 +44,15 @@ export function BrowserList<Item>({
   const rowWindow = useRowWindow(items, keyExtractor, isFollowing, webRenderAll);
   const { start, end } = rowWindow;
   const showsNewest = end === items.length;
-  /** The requested row, until it is in the page and can be scrolled to. */
-  const target = useRef<{ readonly index: number; readonly viewPosition: number } | null>(null);
+  /** Scrolls to a requested row once that row is in the page. */
+  const pendingScroll = useRef<((firstRow: number) => void) | null>(null);
   const isUnfolding = useRef(false);
 
   useImperativeHandle(viewportRef, () => ({
     scrollToOffset: (offset, animated) => node.scrollToOffset(offset, animated),
     scrollToPosition(position, viewPosition) {
       const index = items.length - 1 - position;
-      target.current = { index, viewPosition };
+      pendingScroll.current = (firstRow) => node.scrollToRow(index - firstRow, viewPosition);
       rowWindow.showAround(index);
     },
   }));
@@ -63,8 +64,8 @@ export function BrowserList<Item>({
   }
 
   function fillViewport(): void {
-    if (start > 0 && node.isNearTop) rowWindow.showOlder();
-    else if (!showsNewest && node.isNearBottom) rowWindow.showNewer();
+    if (start > 0 && node.isNearTop) rowWindow.showOlder(node.rowsToScreenBelow);
+    else if (!showsNewest && node.isNearBottom) rowWindow.showNewer(node.rowsFromScreenAbove);
   }
 
   function reportDistance(): void {
@@ -75,6 +76,18 @@ export function BrowserList<Item>({
     if (node.readScroll() === "up") scroller.dragStarted();
     else reportDistance();
     fillViewport();
+  }
+
+  /** These keys would only reach the ends of the window. */
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.target !== event.currentTarget) return;
+    if (event.key === "Home" && start > 0) {
+      scroller.dragStarted();
+      pendingScroll.current = () => node.scrollToTop();
+      rowWindow.showAround(0);
+    } else if (event.key === "End" && !showsNewest) scroller.jumpToLatest();
+    else return;
+    event.preventDefault();
   }
 
   /** Following would scroll the disclosure that the reader opens out of sight. */
@@ -104,10 +117,9 @@ export function BrowserList<Item>({
 
   // Runs after every render, since rows can leave and arrive without changing the content's size.
   useLayoutEffect(() => {
-    const wanted = target.current;
-    target.current = null;
-    if (wanted) node.scrollToRow(wanted.index - start, wanted.viewPosition);
-    else keepPlace();
+    const scroll = pendingScroll.current ?? keepPlace;
+    pendingScroll.current = null;
+    scroll(start);
   });
 
   return (
@@ -117,6 +129,7 @@ export function BrowserList<Item>({
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll the transcript
       tabIndex={0}
       onScroll={onScroll}
+      onKeyDown={onKeyDown}
       onClickCapture={onClickCapture}
       style={scrollerStyle}
     >

@@ -4,6 +4,8 @@ import { findTranscriptItemIndex } from "./scrollRules";
 
 /** Rows are added to the window this many at a time. */
 const PAGE_ROWS = 30;
+/** Beyond these, rows leave at the end that the reader moves away from. */
+const MAX_ROWS = 3 * PAGE_ROWS;
 
 /** Holds the window at one row, so that rows arriving at either end do not move it. */
 interface Pin {
@@ -17,12 +19,14 @@ interface Pin {
 export interface RowWindow {
   readonly start: number;
   readonly end: number;
-  showOlder(): void;
-  showNewer(): void;
+  /** Keeps at least the given number of rows, counted from the top. */
+  showOlder(keptRows: number): void;
+  /** Keeps at least the given number of rows, counted from the bottom. */
+  showNewer(keptRows: number): void;
   showAround(index: number): void;
 }
 
-/** While the list follows, the window is the newest rows; once the reader leaves, it only grows. */
+/** While the list follows, the window is the newest rows; once the reader leaves, it moves along. */
 export function useRowWindow<Item>(
   items: readonly Item[],
   keyExtractor: (item: Item, index: number) => string,
@@ -52,14 +56,20 @@ export function useRowWindow<Item>(
   if (isFollowing && pin) setPin(null);
   if (!isFollowing && !pin) pinAt(start, count);
 
+  const end = Math.min(items.length, start + count);
   return {
     start,
-    end: Math.min(items.length, start + count),
-    showOlder() {
-      if (pin) pinAt(start - PAGE_ROWS, count + Math.min(start, PAGE_ROWS));
-      else setNewestCount(newestCount + PAGE_ROWS);
+    end,
+    showOlder(keptRows) {
+      if (!pin) return setNewestCount(newestCount + PAGE_ROWS);
+      const first = Math.max(0, start - PAGE_ROWS);
+      pinAt(first, Math.min(end, Math.max(first + MAX_ROWS, start + keptRows)) - first);
     },
-    showNewer: () => pinAt(start, count + PAGE_ROWS),
+    showNewer(keptRows) {
+      const last = Math.min(items.length, end + PAGE_ROWS);
+      const first = Math.max(start, Math.min(last - MAX_ROWS, end - keptRows));
+      pinAt(first, last - first);
+    },
     showAround: (index) => pinAt(index - PAGE_ROWS, 2 * PAGE_ROWS),
   };
 }

@@ -4,9 +4,9 @@ import { getTranscriptDistanceFromBottom } from "./scrollRules";
 /** Zoomed pages report fractional positions that never quite reach the end. */
 const END_SLACK_PX = 2;
 
-/** A visible row, and where it was within the scrolled content when last seen. */
+/** A visible element, and where it was within the scrolled content when last seen. */
 interface Anchor {
-  readonly row: Element;
+  readonly element: Element;
   readonly offset: number;
 }
 
@@ -14,7 +14,8 @@ export class ScrollNode {
   private element: HTMLElement | null = null;
   private rows: HTMLElement | null = null;
   private lastTop = 0;
-  private anchor: Anchor | null = null;
+  /** The first visible row, then ever smaller parts of it: a row can change above what is read. */
+  private anchors: readonly Anchor[] = [];
 
   readonly attach = (element: HTMLElement | null): void => {
     this.element = element;
@@ -38,6 +39,18 @@ export class ScrollNode {
     return this.element !== null && this.distanceFromBottom < this.element.clientHeight;
   }
 
+  /** How many rows there are from the first one to the end of the screen below the view. */
+  get rowsToScreenBelow(): number {
+    const limit = this.viewTop + 2 * (this.element?.clientHeight ?? 0);
+    return this.countRows((row) => row.getBoundingClientRect().top < limit);
+  }
+
+  /** How many rows there are from the start of the screen above the view to the last one. */
+  get rowsFromScreenAbove(): number {
+    const limit = this.viewTop - (this.element?.clientHeight ?? 0);
+    return this.countRows((row) => row.getBoundingClientRect().bottom > limit);
+  }
+
   /** Notifies when the viewport or its content changes size; returns the function that stops it. */
   observeSize(listener: () => void): () => void {
     const content = this.element?.firstElementChild;
@@ -56,7 +69,7 @@ export class ScrollNode {
     const top = this.element?.scrollTop ?? 0;
     const movedUp = top < this.lastTop && this.distanceFromBottom > END_SLACK_PX;
     this.lastTop = top;
-    this.recordAnchor();
+    this.recordAnchors();
     return movedUp ? "up" : "other";
   }
 
@@ -66,7 +79,12 @@ export class ScrollNode {
     const top = element.scrollHeight - element.clientHeight - offsetFromBottom;
     if (animated) element.scrollTo({ top, behavior: "smooth" });
     else this.moveTo(top);
-    this.anchor = null;
+    this.anchors = [];
+  }
+
+  scrollToTop(): void {
+    this.moveTo(0);
+    this.recordAnchors();
   }
 
   scrollToRow(rowIndex: number, viewPosition: number): void {
@@ -74,24 +92,42 @@ export class ScrollNode {
     if (!this.element || !row) return;
     const freeHeight = this.element.clientHeight - row.clientHeight;
     this.moveTo(this.offsetOf(row) - viewPosition * freeHeight);
-    this.recordAnchor();
+    this.recordAnchors();
   }
 
-  /** Keeps the first visible row where it is on screen after the content above it changed. */
+  /** Keeps what the reader sees first where it is on screen after the content above it changed. */
   restoreAnchor(): void {
-    const { element, anchor } = this;
-    if (element && anchor?.row.isConnected) {
-      const shift = this.offsetOf(anchor.row) - anchor.offset;
-      if (Math.abs(shift) >= 1) this.moveTo(element.scrollTop + shift);
+    const anchor = this.anchors.findLast(({ element }) => element.isConnected);
+    if (this.element && anchor) {
+      const shift = this.offsetOf(anchor.element) - anchor.offset;
+      if (Math.abs(shift) >= 1) this.moveTo(this.element.scrollTop + shift);
     }
-    this.recordAnchor();
+    this.recordAnchors();
   }
 
-  private recordAnchor(): void {
-    const viewTop = this.element?.getBoundingClientRect().top ?? 0;
-    const rows = Array.from(this.rows?.children ?? []);
-    const row = rows.find((candidate) => candidate.getBoundingClientRect().bottom > viewTop);
-    this.anchor = row ? { row, offset: this.offsetOf(row) } : null;
+  private recordAnchors(): void {
+    const { viewTop } = this;
+    const anchors: Anchor[] = [];
+    let parent: Element | null = this.rows;
+    while (parent) {
+      const element: Element | undefined = Array.from(parent.children).find(
+        (child) => child.getBoundingClientRect().bottom > viewTop,
+      );
+      if (element) anchors.push({ element, offset: this.offsetOf(element) });
+      parent =
+        element && element.getBoundingClientRect().top < viewTop && !scrolls(element)
+          ? element
+          : null;
+    }
+    this.anchors = anchors;
+  }
+
+  private get viewTop(): number {
+    return this.element?.getBoundingClientRect().top ?? 0;
+  }
+
+  private countRows(counts: (row: Element) => boolean): number {
+    return Array.from(this.rows?.children ?? []).filter(counts).length;
   }
 
   private offsetOf(row: Element): number {
@@ -104,4 +140,9 @@ export class ScrollNode {
     this.element.scrollTop = top;
     this.lastTop = this.element.scrollTop;
   }
+}
+
+/** What scrolls by itself moves its parts without moving the transcript. */
+function scrolls(element: Element): boolean {
+  return getComputedStyle(element).overflowY !== "visible";
 }

@@ -1,0 +1,31 @@
+import { launchChromium } from "../../tests/browser/chromium";
+import { openTranscriptPage } from "../../tests/browser/openTranscriptPage";
+
+const ROWS = 4000;
+
+/** In Chromium, the size of the page once the reader has scrolled up through a long transcript. */
+export async function run(): Promise<
+  { name: string; ratio: number; detail: string; aim: number }[]
+> {
+  const browser = await launchChromium();
+  try {
+    const page = await openTranscriptPage(browser);
+    await page.evaluate((rows) => transcriptPage.open(rows), ROWS);
+    const countElements = () => page.locator("*").count();
+    const atFirst = await countElements();
+    await page.getByRole("region", { name: "Transcript" }).hover();
+    while ((await page.getByText("Message 1", { exact: true }).count()) === 0)
+      await page.mouse.wheel(0, -3000);
+    const afterwards = await countElements();
+    return [
+      {
+        name: `page elements after scrolling through ${ROWS.toLocaleString("en")} rows, against the first screen`,
+        ratio: afterwards / atFirst,
+        detail: `${afterwards} against ${atFirst}`,
+        aim: 3,
+      },
+    ];
+  } finally {
+    await browser.close();
+  }
+}
