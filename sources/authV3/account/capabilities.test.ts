@@ -14,7 +14,9 @@ test.each([
   [" http://[::1]:9/base/// ", "http://[::1]:9/base"],
   ["http://127.1", "http://127.1"],
   ["https://any.example:8443", "https://any.example:8443"],
-])("the server URL %j is accepted as typed", (typed, normalized) => {
+  ["any.example:8443/", "https://any.example:8443"],
+  ["localhost:13040", "http://localhost:13040"],
+])("the server URL %j is read as %j", (typed, normalized) => {
   expect(normalizeServerUrl(typed)).toBe(normalized);
 });
 
@@ -28,6 +30,10 @@ test.each([
   "file:///etc",
 ])("the server URL %j is rejected", (serverUrl) => {
   expect(() => normalizeServerUrl(serverUrl)).toThrow("Remote account servers must use HTTPS.");
+});
+
+test("a text that is no address is answered in words", () => {
+  expect(() => normalizeServerUrl("my server")).toThrow("“my server” is not a server address.");
 });
 
 test("a capability document keeps its valid fields and drops the rest", async () => {

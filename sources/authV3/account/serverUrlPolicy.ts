@@ -8,6 +8,17 @@ export function isAccountServerTransportAllowed(url: URL): boolean {
   return url.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname.toLowerCase());
 }
 
+/** Completes an address that was typed without "https://". A server on this device has no certificate. */
+export function completeServerUrl(typed: string): string {
+  const hasScheme = /^[a-z][a-z\d+.-]*:\/\//i.test(typed);
+  const url = hasScheme ? typed : `https://${typed}`;
+  if (!URL.canParse(url)) {
+    throw new Error(`“${typed}” is not a server address. Enter one like https://your-server.`);
+  }
+  const isLocal = LOOPBACK_HOSTS.includes(new URL(url).hostname);
+  return !hasScheme && isLocal ? `http://${typed}` : url;
+}
+
 /**
  * Validates the URL and strips surrounding whitespace and trailing slashes. `name` labels it in the
  * error message.
@@ -18,7 +29,7 @@ export function normalizeServerUrl(
 ): string {
   const typed = serverUrl?.trim();
   if (!typed) throw new Error(`${name} is required.`);
-  const normalized = withoutTrailingSlashes(typed);
+  const normalized = withoutTrailingSlashes(completeServerUrl(typed));
   if (!isAccountServerTransportAllowed(new URL(normalized))) {
     throw new Error("Remote account servers must use HTTPS.");
   }
