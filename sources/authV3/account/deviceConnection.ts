@@ -41,6 +41,8 @@ const UNNAMED_ACCOUNT = "Connected account";
 
 export interface DeviceConnectionOptions extends BrowserAccountOptions {
   readonly pairing: DevicePairingOobPayload;
+  /** Another address of the offer's server. The offer's own stays in the code that the user compares. */
+  readonly serverUrl?: string;
   /** Receives the code that the user compares with the one on the computer. */
   readonly onVerificationZoda?: ((verificationZoda: string) => void) | undefined;
   /**
@@ -61,7 +63,7 @@ export async function connectAuthV3Device(
 ): Promise<AuthV3AccountResult> {
   await cryptoReady();
   const { pairing, agent, protection, fetchImpl = accountFetch } = options;
-  const serverUrl = normalizeAccountServerUrl(pairing.serverUrl);
+  const serverUrl = normalizeAccountServerUrl(options.serverUrl ?? pairing.serverUrl);
   const { serverIdentity } = await discoverAuthV3Capabilities(
     serverUrl,
     fetchImpl,
@@ -77,7 +79,7 @@ export async function connectAuthV3Device(
     const { signingPublicKey, keyExchangePublicKey } = device;
     const label = installationLabel();
     return abortSessionOnFailure(agent, async () => {
-      const sealedBundle = await claimUntilApproved(options, fetchImpl, {
+      const sealedBundle = await claimUntilApproved({ ...options, serverUrl }, fetchImpl, {
         signingPublicKey,
         keyExchangePublicKey,
         product: PRODUCT,
@@ -163,12 +165,18 @@ export async function requestDevicePairing(
  * base64.
  */
 async function claimUntilApproved(
-  { pairing, onVerificationZoda, onPairingClaimed }: DeviceConnectionOptions,
+  {
+    pairing,
+    serverUrl,
+    onVerificationZoda,
+    onPairingClaimed,
+  }: DeviceConnectionOptions & { readonly serverUrl: string },
   fetchImpl: typeof fetch,
   claimant: ClaimantTranscript,
 ): Promise<string> {
   const { claimSecret } = pairing;
-  const claim = await requestDevicePairing(fetchImpl, pairing, "claim", {
+  const reached = { ...pairing, serverUrl };
+  const claim = await requestDevicePairing(fetchImpl, reached, "claim", {
     claimSecret,
     ...claimant,
   });
@@ -182,7 +190,7 @@ async function claimUntilApproved(
   const deadline = typeof expiresAtMs === "number" ? expiresAtMs : Date.now() + CLAIM_LIFETIME_MS;
   while (Date.now() < deadline) {
     await delay(POLL_MS);
-    const status = await requestDevicePairing(fetchImpl, pairing, "claim-status", { claimSecret });
+    const status = await requestDevicePairing(fetchImpl, reached, "claim-status", { claimSecret });
     const { state, encryptedContentKey } = status;
     if (state === "cancelled" || state === "expired") {
       throw new Error(`Device pairing was ${state}.`);

@@ -21,6 +21,7 @@ import { pairingErrorMessage } from "@zanvo/zoda/pairing/pairingErrors";
 import { devTestPairingEnabled, messageOf } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
+import { assertPageServer } from "./pageServer";
 import {
   chosenProtection,
   findStoredProfile,
@@ -118,8 +119,10 @@ async function connectDevice(
 
   startSetup(session);
   try {
+    await assertPageServer(session, pairing, abandoned);
     const { profile } = await connectAuthV3Device({
       pairing,
+      serverUrl: session.expectedServerUrl,
       ...chosenProtection(store.state.form),
       agent,
       fetchImpl: (target, init) => accountFetch(target, { ...init, signal: abandoned }),

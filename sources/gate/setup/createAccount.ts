@@ -4,6 +4,7 @@ import type { UnlockedBrowserProfile } from "@zanvo/zoda/browserVault/profileTyp
 import { messageOf } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
 import type { NewAccount } from "../gateStore";
+import { pageServerUrl } from "./pageServer";
 import {
   chosenProtection,
   findStoredProfile,
@@ -30,10 +31,15 @@ export async function createAccount(session: GateSession): Promise<void> {
   startSetup(session);
   store.editForm({ acknowledged: false, recoveryWarningOpen: false });
   try {
-    const { serverUrl, accountName } = form;
     // An account from an earlier attempt is reused, so that no second one is left on the server.
     const account = store.state.newAccount ?? {
-      ...(await createAuthV3Account({ serverUrl, accountName, protection, pin, agent })),
+      ...(await createAuthV3Account({
+        serverUrl: await pageServerUrl(session, form.serverUrl),
+        accountName: form.accountName,
+        protection,
+        pin,
+        agent,
+      })),
       stored: null,
     };
     store.holdNewAccount(account);

@@ -1,6 +1,7 @@
 import { recoverAuthV3Account } from "@zanvo/zoda/authV3/account/browserAccounts";
 import type { GateSession } from "../gateSession";
 import { materialFromProfile } from "../profileUnlock";
+import { pageServerUrl } from "./pageServer";
 import { chosenProtection, openStoredAccount, setupErrorText, startSetup } from "./storedAccount";
 
 /** Regains an account with its recovery key. The account's other devices stay signed in. */
@@ -11,7 +12,7 @@ export async function recoverAccount(session: GateSession): Promise<void> {
   startSetup(session);
   try {
     const { profile, recoveryKey } = await recoverAuthV3Account({
-      serverUrl: form.serverUrl,
+      serverUrl: await pageServerUrl(session, form.serverUrl),
       accountName: form.recoverName,
       recoveryKey: form.recoveryKey,
       ...chosenProtection(form),

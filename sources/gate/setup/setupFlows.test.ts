@@ -137,6 +137,31 @@ test("a typed server that does not respond is named in the error", async () => {
   });
 });
 
+test("another address of the page's server is kept as the page's, and another server is refused", async () => {
+  const device = await testDevice();
+  const window = await device.openWindow();
+  await window.createAccount("Ada", { serverUrl: "localhost:13040" });
+  expect(window.profile("Ada").serverUrl).toBe(SERVER_URL);
+
+  const far = "https://far.example";
+  device.services.unshift({
+    fetch: ({ url }) =>
+      url === `${far}/v3/capabilities`
+        ? Response.json({ serverIdentity: "far", protocolVersions: [3] })
+        : null,
+  });
+  device.requests.length = 0;
+  await window.createAccount("Bob", { serverUrl: "far.example" });
+  expect(window.state).toMatchObject({
+    view: "creating",
+    error: expect.stringContaining(`Open ${far} `),
+  });
+  window.fill("recovering", { recoverName: "Bob", recoveryKey: "0".repeat(64) });
+  await recoverAccount(window.session);
+  expect(window.state.error).toContain(`Open ${far} `);
+  expect([...new Set(device.requests)]).toEqual(["/v3/capabilities"]);
+});
+
 test("a pairing that the person has left does not lock the account opened since", async () => {
   const device = await testDevice();
   const computer = await pairingComputer(device);

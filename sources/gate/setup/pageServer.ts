@@ -1,0 +1,31 @@
+/**
+ * A stored account opens only at the address that this page uses, so no account is made or paired for
+ * another one.
+ */
+import { normalizeAccountServerUrl } from "@zanvo/zoda/authV3/account/browserAccountRequests";
+import { discoverAuthV3Capabilities } from "@zanvo/zoda/authV3/account/capabilityDiscovery";
+import { displayServerUrl } from "../authGateFailure";
+import type { GateSession } from "../gateSession";
+import { profileMatchesServer } from "../initialProfileRoute";
+
+/** The page's own address, for a typed one that leads to the same server. Throws for another server. */
+export async function pageServerUrl(session: GateSession, typed: string): Promise<string> {
+  const serverUrl = normalizeAccountServerUrl(typed);
+  if (!profileMatchesServer({ serverUrl }, session.expectedServerUrl)) {
+    const { serverIdentity } = await discoverAuthV3Capabilities(serverUrl);
+    await assertPageServer(session, { serverUrl, serverIdentity });
+  }
+  return session.expectedServerUrl;
+}
+
+export async function assertPageServer(
+  { expectedServerUrl }: GateSession,
+  { serverUrl, serverIdentity }: { readonly serverUrl: string; readonly serverIdentity: string },
+  signal?: AbortSignal,
+): Promise<void> {
+  const own = await discoverAuthV3Capabilities(expectedServerUrl, undefined, undefined, { signal });
+  if (own.serverIdentity === serverIdentity) return;
+  throw new Error(
+    `Open ${displayServerUrl(serverUrl)} to use this account. It belongs to another server than this page (the server identity differs).`,
+  );
+}
