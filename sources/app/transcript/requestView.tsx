@@ -42,7 +42,7 @@ export function useRequestFold(content: RequestContent | null): RequestFold {
   const signalReaderIntent = useAgentTranscriptReaderIntent();
   const windowHeight = useWindowDimensions().height || Number.POSITIVE_INFINITY;
   const maxHeight = Math.max(LEAST_HEIGHT, Math.min(MAX_HEIGHT, windowHeight - OTHER_HEIGHT));
-  const isLong = (content?.lines ?? 0) > MAX_LINES || height > maxHeight;
+  const isLong = content !== null && (content.lines > MAX_LINES || height > maxHeight);
   return {
     maxHeight,
     isLong,

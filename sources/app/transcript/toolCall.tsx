@@ -95,6 +95,7 @@ function GuardedCall({
   );
   const fold = useRequestFold(content);
   const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
+  const isUnseen = fold.isFolded || !isWritten;
   return (
     <View role="group" aria-label="Permission request">
       {content ? (
@@ -104,7 +105,7 @@ function GuardedCall({
       )}
       <View style={styles.permission}>
         <PermissionNote tool={tool} permission={permission} />
-        {isWaiting && (fold.isFolded || !isWritten) && (
+        {isUnseen && (
           <Text style={[typography.body, styles.note, { color: colors.warning }]}>
             {isWritten
               ? "You can allow this once you have seen all of it."
@@ -117,7 +118,7 @@ function GuardedCall({
           toolName={footerToolName(tool.name)}
           // In other sessions the agent writes the input, and with it what the buttons would say.
           toolInput={runsNatively ? tool.input : undefined}
-          holdsApprovals={fold.isFolded || !isWritten}
+          holdsApprovals={isUnseen}
           approvalPauseMs={APPROVAL_PAUSE_MS}
           labels={permissionLabels(tool.name)}
           colors={{
