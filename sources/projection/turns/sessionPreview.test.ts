@@ -103,18 +103,29 @@ describe("resolveSessionPreview", () => {
     ],
   ])("looks back over %i rows without text", async (silentRows, lastMessagePreview, reads) => {
     const { tail, readRange } = session(silentRows);
-    expect(await resolveSessionPreview(tail, decrypt, readRange)).toEqual({
-      lastMessagePreview,
-      lastTurnStopped: true,
-    });
+    const { preview, searched } = await resolveSessionPreview(tail, decrypt, readRange);
+    expect(preview).toEqual({ lastMessagePreview, lastTurnStopped: true });
     expect(readRange.mock.calls).toEqual(reads);
+
+    // Ten more rows later, only the two that neither search has seen are read.
+    const { tail: laterTail, readRange: readLater } = session(silentRows + 10);
+    const later = await resolveSessionPreview(
+      laterTail,
+      decrypt,
+      readLater,
+      0,
+      searched ?? undefined,
+    );
+    expect(later.preview).toEqual(preview);
+    expect(readLater.mock.calls).toEqual([[silentRows + 2, silentRows + 4]]);
   });
 
   it("keeps the tool preview when the look-back fails, and reads no stop from copied history", async () => {
     const { tail, readRange } = session(100);
     readRange.mockRejectedValue(new Error("offline"));
     expect(await resolveSessionPreview(tail, decrypt, readRange, 102)).toEqual({
-      lastMessagePreview: "worker",
+      preview: { lastMessagePreview: "worker" },
+      searched: null,
     });
   });
 });

@@ -31,6 +31,19 @@ export interface SessionPreviewParts {
   readonly tool: string | null;
 }
 
+/** What was found up to a row, so that the next search need not go further back. */
+export interface SearchedRows extends SessionPreviewParts {
+  readonly upToSeq: number;
+}
+
+export interface ResolvedSessionPreview {
+  readonly preview: SessionPreview;
+  /** Null when older rows could not be read. */
+  readonly searched: SearchedRows | null;
+}
+
+const NO_ROWS: SearchedRows = { text: null, tool: null, upToSeq: 0 };
+
 /** The newest text, and the newest tool call after it. */
 export function deriveSessionPreviewParts(rows: TranscriptRows): SessionPreviewParts {
   // A generic "the agent stopped" gives way to a specific notice directly before it.
@@ -88,43 +101,53 @@ export async function resolveSessionPreview<WireRow extends { readonly seq: numb
   decrypt: (rows: readonly WireRow[]) => Promise<TranscriptRows>,
   readRange: (afterSeq: number, upToSeq: number) => Promise<readonly WireRow[]>,
   fence = 0,
-): Promise<SessionPreview> {
+  known: SearchedRows = NO_ROWS,
+): Promise<ResolvedSessionPreview> {
   const [oldest] = tail;
-  if (!oldest) return { lastMessagePreview: null };
+  if (!oldest) return { preview: { lastMessagePreview: null }, searched: known };
   const rows = await decrypt(tail);
   const { text, tool } = deriveSessionPreviewParts(rows);
 
+  let searched: SearchedRows | null = { text, tool, upToSeq: tail.at(-1)?.seq ?? 0 };
   let lastMessagePreview = text;
   if (text === null && tail.length < SESSION_PREVIEW_TAIL_LIMIT) {
     lastMessagePreview = tool ?? placeholderPreview(rows);
   } else if (text === null) {
-    const older = await lookBack(oldest.seq - 1, async (afterSeq, upToSeq) =>
+    const older = await lookBack(oldest.seq - 1, known, async (afterSeq, upToSeq) =>
       decrypt(await readRange(afterSeq, upToSeq)),
     );
     lastMessagePreview = older.text ?? tool ?? older.tool;
+    searched = older.isComplete
+      ? { ...searched, text: older.text, tool: tool ?? older.tool }
+      : null;
   }
   const lastTurnStopped = previewTurnStopped(rows, fence);
-  return { lastMessagePreview, ...(lastTurnStopped === undefined ? {} : { lastTurnStopped }) };
+  const preview = {
+    lastMessagePreview,
+    ...(lastTurnStopped === undefined ? {} : { lastTurnStopped }),
+  };
+  return { preview, searched };
 }
 
 async function lookBack(
   fromSeq: number,
+  known: SearchedRows,
   read: (afterSeq: number, upToSeq: number) => Promise<TranscriptRows>,
-): Promise<SessionPreviewParts> {
+): Promise<SessionPreviewParts & { readonly isComplete: boolean }> {
   let tool: string | null = null;
   let cursor = fromSeq;
   for (const size of PREVIEW_LOOKBACK_WINDOWS) {
-    if (cursor < 1) break;
-    const afterSeq = Math.max(0, cursor - size);
+    if (cursor <= known.upToSeq) break;
+    const afterSeq = Math.max(known.upToSeq, cursor - size);
     // A preview is not worth failing the session list for.
     const rows = await read(afterSeq, cursor).catch(() => null);
-    if (!rows) break;
+    if (!rows) return { text: known.text, tool: tool ?? known.tool, isComplete: false };
     const parts = deriveSessionPreviewParts(rows);
-    if (parts.text !== null) return parts;
+    if (parts.text !== null) return { ...parts, isComplete: true };
     tool ??= parts.tool;
     cursor = afterSeq;
   }
-  return { text: null, tool };
+  return { text: known.text, tool: tool ?? known.tool, isComplete: true };
 }
 
 function isStatusMessage({ kind, providerStatus, serviceZoda }: StoreMessage): boolean {

@@ -7,7 +7,7 @@ import {
 import { createStandaloneSyncClient } from "@zanvo/zoda/codeHost/syncClient/syncClient";
 import { createStandaloneZanvoZodaStore } from "@zanvo/zoda/store/zodaStore";
 
-const ACCOUNT_KEY = new Uint8Array(32).fill(1);
+export const ACCOUNT_KEY = new Uint8Array(32).fill(1);
 export const DATA_KEY = new Uint8Array(32).fill(2);
 const OWNER = { accountId: "acct_1", serverUrl: "https://code.example", hostScopeId: "bench" };
 
@@ -22,6 +22,7 @@ interface Row {
 export interface EncryptedSession {
   readonly id: string;
   readonly dataEncryptionKey: string;
+  readonly metadata: string;
   readonly rows: readonly Row[];
 }
 
@@ -40,8 +41,13 @@ export async function encryptSession(name: string, rowCount: number): Promise<En
       rows.push({ id: `msg_${name}x${seq}`, seq, localId, createdAt: seq, content });
     }
   }
-  const dataEncryptionKey = encodeBase64(await account.encryptEncryptionKey(DATA_KEY));
-  return { id, dataEncryptionKey, rows: rows.slice(0, rowCount) };
+  const [metadata] = await encryptor.encrypt([{ title: name }]);
+  return {
+    id,
+    dataEncryptionKey: encodeBase64(await account.encryptEncryptionKey(DATA_KEY)),
+    metadata: encodeBase64(metadata ?? new Uint8Array()),
+    rows: rows.slice(0, rowCount),
+  };
 }
 
 /** `server.rowLimit` hides newer rows, and `server.copy` hands out rows as a real response would. */

@@ -10,11 +10,7 @@ import {
   textOf,
   type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
-import {
-  resolveSessionPreview,
-  SESSION_PREVIEW_TAIL_LIMIT,
-  type SessionPreview,
-} from "@zanvo/zoda/projection/turns/sessionPreview";
+import { SESSION_PREVIEW_TAIL_LIMIT } from "@zanvo/zoda/projection/turns/sessionPreview";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SessionAttention } from "@zanvo/zoda/records/storeMessage";
 import {
@@ -24,6 +20,8 @@ import {
 import type { MessageRangeLoader } from "../transcripts/messagePages";
 import { toWireMessageRow, type WireMessageRow } from "../transcripts/wireMessageRow";
 import { isPositiveInteger, requiredString } from "../wireValues";
+
+import { decryptPreview } from "./sessionPreviews";
 
 const MAX_FORK_MAP_ENTRIES = 16_384;
 const MAX_ID_LENGTH = 200;
@@ -97,22 +95,13 @@ export async function decryptSessionWire(
     ...normalizeSession({ ...wire.raw, metadata: null, agentState }),
     ...(wire.metadata && (await decryptMetadata(key, wire.metadataVersion, wire.metadata))),
   };
-  const preview = await decryptPreview(wire, key, session.copiedHistoryFence ?? 0, loadRange);
-  return { ...session, ...preview };
-}
-
-export function decryptPreview(
-  wire: SessionWire,
-  key: SessionEncryption,
-  fence: number,
-  loadRange?: MessageRangeLoader,
-): Promise<SessionPreview> {
-  return resolveSessionPreview(
+  const preview = await decryptPreview(
+    key,
     wire.lastMessages,
-    (rows) => key.decryptMessages(rows),
-    async (afterSeq, upToSeq) => loadRange?.(wire.id, afterSeq, upToSeq) ?? [],
-    fence,
+    session.copiedHistoryFence ?? 0,
+    loadRange,
   );
+  return { ...session, ...preview };
 }
 
 /**

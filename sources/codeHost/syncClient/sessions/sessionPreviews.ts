@@ -1,0 +1,38 @@
+import type { SessionEncryption } from "@zanvo/sync";
+import {
+  type ResolvedSessionPreview,
+  resolveSessionPreview,
+  type SessionPreview,
+} from "@zanvo/zoda/projection/turns/sessionPreview";
+import type { MessageRangeLoader } from "../transcripts/messagePages";
+import type { WireMessageRow } from "../transcripts/wireMessageRow";
+
+interface KnownPreview extends ResolvedSessionPreview {
+  /** The rows that the preview was made from. */
+  readonly source: string;
+}
+
+/** By the session's key, so that a preview is forgotten together with the account or the session. */
+const knownPreviews = new WeakMap<SessionEncryption, KnownPreview>();
+
+/** Decrypts the rows only if they have changed, and reads no older row twice. */
+export async function decryptPreview(
+  key: SessionEncryption,
+  lastMessages: readonly WireMessageRow[],
+  fence: number,
+  loadRange?: MessageRangeLoader,
+): Promise<SessionPreview> {
+  const source = JSON.stringify([fence, ...lastMessages.map(({ id }) => id)]);
+  const known = knownPreviews.get(key);
+  if (known?.source === source) return known.preview;
+
+  const resolved = await resolveSessionPreview(
+    lastMessages,
+    (rows) => key.decryptMessages(rows),
+    async (afterSeq, upToSeq) => loadRange?.(key.sessionId, afterSeq, upToSeq) ?? [],
+    fence,
+    known?.searched ?? undefined,
+  );
+  if (resolved.searched) knownPreviews.set(key, { ...resolved, source });
+  return resolved.preview;
+}
