@@ -8,10 +8,11 @@ import {
   setBackgroundTaskScope,
   subscribeBackgroundTasks,
 } from "@zanvo/zoda/sync/backgroundTasks";
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createCodeServer } from "../../dev/platform/codeServer";
 import { createControlHub } from "../../dev/platform/controlHub";
-import { type RunningServer, type Service, serve } from "../../dev/platform/serve";
+import { answer, type RunningServer, type Service, serve } from "../../dev/platform/serve";
 import { createStandaloneSignalRSyncUpdates } from "./controlHub";
 import {
   type ControlInvalidationEvent,
@@ -128,9 +129,7 @@ test("every event is routed to its consumer", async () => {
 test("after a dropped connection it reconnects and fetches the missed events", async () => {
   const reconnected = vi.fn();
   const taskRead = spyOnTaskReads();
-  const firstConnected = vi.fn();
   transport.onReconnect(reconnected);
-  transport.onFirstConnect(firstConnected);
   transport.start();
   await eventually(() => expect(taskRead).toHaveBeenCalledTimes(1));
   code.publish(ACCOUNT, { type: "suite.notification" });
@@ -148,7 +147,6 @@ test("after a dropped connection it reconnects and fetches the missed events", a
     ["entities", "execution-updated"],
   ]);
   expect(reconnected.mock.calls).toEqual([[{ authoritativeSessionActivity: true }]]);
-  expect(firstConnected).toHaveBeenCalledTimes(1);
   expect(taskRead).toHaveBeenCalledTimes(2);
 });
 
@@ -255,6 +253,31 @@ test("stopping and restarting during a connect still ends connected", async () =
   await eventually(() => expect(hub.connectionCount()).toBe(1));
 });
 
+test("a start waits for the connection, but not for long, and a later one is a reconnection", async () => {
+  const reconnected = vi.fn();
+  transport.onReconnect(reconnected);
+  await transport.start();
+  expect(isControlRealtimeConnected()).toBe(true);
+  await transport.stop();
+
+  transport = createStandaloneSignalRSyncUpdates().create({
+    getAccessToken: async () => "secret",
+    getServerUrl: () => server.origin,
+  });
+  transport.onReconnect(reconnected);
+  const { promise: token, resolve: sendToken } = deferred();
+  intercept = (request) =>
+    request.url.endsWith("/v1/realtime/token") ? token.then(() => answer([code], request)) : null;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const started = transport.start();
+  await vi.advanceTimersByTimeAsync(2000);
+  await started;
+  vi.useRealTimers();
+  expect(reconnected).not.toHaveBeenCalled();
+  sendToken();
+  await eventually(() => expect(reconnected).toHaveBeenCalledTimes(1));
+});
+
 test("it disconnects in the background and reconnects in the foreground", async () => {
   const reconnected = vi.fn();
   transport.onReconnect(reconnected);
@@ -264,11 +287,12 @@ test("it disconnects in the background and reconnects in the foreground", async 
   await flushPromises();
   expect(startConnection).not.toHaveBeenCalled();
   app.setActive(true);
-  await connected();
+  // What was read since the start had no updates to rely on.
+  await eventually(() => expect(reconnected).toHaveBeenCalledTimes(1));
   app.setActive(false);
   await eventually(() => expect(hub.connectionCount()).toBe(0));
   app.setActive(true);
-  await eventually(() => expect(reconnected).toHaveBeenCalledTimes(1));
+  await eventually(() => expect(reconnected).toHaveBeenCalledTimes(2));
   expect(hub.connectionCount()).toBe(1);
 });
 

@@ -7,6 +7,7 @@ import {
   type ITransport,
   LogLevel,
 } from "@microsoft/signalr";
+import { settlesWithin } from "@zanvo/zoda/lib/abort";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
@@ -42,6 +43,8 @@ const log = createLog("control-hub");
 const HUB_PATH = "/hubs/control";
 const SERVER_TIMEOUT_MS = 30_000;
 const KEEP_ALIVE_MS = 15_000;
+/** Whoever starts the connection waits no longer than this for it. */
+const FIRST_CONNECT_WAIT_MS = 2000;
 
 export interface ControlHubConnectionOptions extends IHttpConnectionOptions {
   /** Supplies a transport to use instead of a WebSocket, such as a tunnel. */
@@ -70,7 +73,6 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   private readonly updateHandlers = createHandlerSet<[update: unknown]>();
   private readonly ephemeralHandlers = createHandlerSet<[event: unknown]>();
   private readonly reconnectHandlers = createHandlerSet<[reconnect: SyncReconnect]>();
-  private readonly firstConnectHandlers = createHandlerSet<[]>();
 
   private connection: HubConnection | null = null;
   private stopped = true;
@@ -81,6 +83,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   /** Set when `connect` is called during an attempt, whose connection may since have been lost. */
   private connectAgain = false;
   private hasConnected = false;
+  private endFirstAttempt = (): void => undefined;
   private tookDisconnectedInitialSnapshot = false;
   private retryTimer: ReturnType<typeof setTimeout> | null = null;
   private initialRetryAttempt = 0;
@@ -107,21 +110,29 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
 
   readonly onReconnect = this.reconnectHandlers.add;
 
-  /** Not called when the first attempt failed: the connection then counts as a reconnection. */
-  readonly onFirstConnect = this.firstConnectHandlers.add;
-
-  start(): void {
+  /**
+   * Resolves once updates arrive, so that whatever is read afterwards stays up to date. When the
+   * connection fails or is slow, it resolves without one, and a later one counts as a reconnection.
+   */
+  async start(): Promise<void> {
     if (!this.stopped) return;
     this.stopped = false;
     this.tookDisconnectedInitialSnapshot = false;
     this.backgrounded = isInBackground(isAppActive());
     this.appStateSubscription = onAppActiveChange((active) => this.handleAppStateChange(active));
+    const firstAttempt = new Promise<void>((resolve) => {
+      this.endFirstAttempt = resolve;
+    });
     void this.connect();
+    if (this.backgrounded) this.endFirstAttempt();
+    await settlesWithin(firstAttempt, FIRST_CONNECT_WAIT_MS);
+    if (!this.stopped && !this.hasConnected) this.takeDisconnectedSnapshot();
   }
 
   /** Resolves once the connection is closed. */
   async stop(): Promise<void> {
     this.stopped = true;
+    this.endFirstAttempt();
     this.clearTimers();
     this.appStateSubscription?.();
     this.appStateSubscription = null;
@@ -172,20 +183,18 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
       this.announceConnected();
       const isReconnection = this.hasConnected || this.tookDisconnectedInitialSnapshot;
       this.hasConnected = true;
+      this.endFirstAttempt();
       if (isReconnection) {
         await this.resyncAfterReconnect();
       } else {
-        this.firstConnectHandlers.call();
         await this.replayDurableEvents();
         await this.refreshBackgroundTasksSafely(connection);
       }
     } catch (failure) {
       if (!this.isRunning() || this.connection !== connection) return;
       setRealtimeConnected(false);
-      if (!this.tookDisconnectedInitialSnapshot) {
-        this.tookDisconnectedInitialSnapshot = true;
-        void this.refreshBackgroundTasksSafely();
-      }
+      this.takeDisconnectedSnapshot();
+      this.endFirstAttempt();
       this.scheduleInitialRetry();
       log.warn("connection failed", failure);
     }
@@ -301,6 +310,12 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     } catch (failure) {
       log.warn("background-task snapshot failed", failure);
     }
+  }
+
+  private takeDisconnectedSnapshot(): void {
+    if (this.tookDisconnectedInitialSnapshot) return;
+    this.tookDisconnectedInitialSnapshot = true;
+    void this.refreshBackgroundTasksSafely();
   }
 
   private scheduleInitialRetry(): void {

@@ -11,8 +11,10 @@ export interface SyncUpdateTransport {
   onUpdate(handler: (update: unknown) => void): () => void;
   onEphemeral?(handler: (event: unknown) => void): () => void;
   onReconnect?(handler: (reconnect?: SyncReconnect) => void): () => void;
-  /** For a transport whose `start` returns before it connects: earlier events were not received. */
-  onFirstConnect?(handler: () => void): () => void;
+  /**
+   * What is read after `start` has completed may count on updates. A transport that completes it before
+   * it is connected reports its first connection as a reconnect.
+   */
   start?(): void | Promise<void>;
   stop?(): void | Promise<void>;
 }

@@ -46,7 +46,6 @@ const WORK: [string, Step, (test: TestSyncClient) => Promise<unknown>][] = [
   ["a failing refresh", { failing: REFRESH }, refresh],
   ["a search for new sessions", LIST, ({ hub }) => hub.update({ t: "new-session" })],
   ["a reconnect's list", LIST, ({ hub }) => hub.reconnect()],
-  ["a first connection's list", LIST, ({ hub }) => hub.connect()],
   ["a preview", REFRESH, preview],
   ["a preview's decryption", "decryption", preview],
   ["a transcript page", PAGE, load],

@@ -38,10 +38,10 @@ export async function openClient(
   const client = createClient(account, sinks);
   await client.open();
   await eventually(() => expect(platform.hub.connectionCount()).toBeGreaterThan(connections));
-  // The sessions load three times: with the bootstrap, at the start, and after the hub connected.
+  // The sessions load twice: with the bootstrap, and once the hub is connected.
   await eventually(() => {
     const { status, requestGeneration } = client.state().resourceStates.sessions;
-    expect(status === "ready" && requestGeneration >= 3).toBe(true);
+    expect(status === "ready" && requestGeneration >= 2).toBe(true);
   });
   return client;
 }

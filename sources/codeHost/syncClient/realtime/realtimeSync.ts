@@ -40,8 +40,6 @@ export class RealtimeSync {
             reconnect?.authoritativeSessionActivity === true,
           ),
         ),
-      onFirstConnect: () =>
-        core.runInBackground(RESYNC_FAILED, () => this.resync.catchUpAfterFirstConnect()),
     });
     this.resync = new ReconnectResync(components, () => this.connection.watchOwner());
   }

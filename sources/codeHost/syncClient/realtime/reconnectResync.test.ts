@@ -7,7 +7,6 @@ import {
   createTestSyncClient,
   LIST,
   PAGE,
-  REFRESH,
   SESSION,
   startTestSyncClient,
   userText,
@@ -77,9 +76,9 @@ test("reconnects during a pass fold into one more, also when that pass fails", a
   await hub.poll();
   await hub.reconnect();
   await hub.poll();
-  expect(server.received(REFRESH)).toEqual([]);
+  expect(server.received(LIST)).toEqual([]);
   await advance(20_000);
-  expect(server.received(REFRESH)).toHaveLength(1);
+  expect(server.received(LIST)).toHaveLength(1);
   expect(deps.onError.mock.calls).toEqual([
     ["Failed to resync after reconnect.", expect.any(Error)],
   ]);
@@ -103,7 +102,7 @@ test("a poll reads all that it should although the first reads fail", async () =
   expect(queues.at(-1)).toMatchObject([{ text: "later" }]);
 });
 
-test.each(["connect", "reconnect", "poll"] as const)(
+test.each(["reconnect", "poll"] as const)(
   "a session list that failed is requested again at the next %s",
   async (event) => {
     const { client, server, hub, store, sessionIds } = await createTestSyncClient();
@@ -116,41 +115,29 @@ test.each(["connect", "reconnect", "poll"] as const)(
   },
 );
 
-test("the first connection catches up on what happened since the first list", async () => {
-  const { client, server, hub, sessionIds, texts, transcript } = await startTestSyncClient();
-  await client.loadMessages(SESSION);
-  const queues: unknown[] = [];
-  client.subscribeQueuedMessages(SESSION, (list) => queues.push(list));
-
-  server.addSession("sess_new", { thinking: true });
-  server.append(SESSION, agentText("missed"));
-  server.enqueue(SESSION, seal(userText("later")));
-  await hub.connect();
-  expect(sessionIds()).toEqual([SESSION, "sess_new"]);
-  expect(texts()).toEqual(["missed"]);
-  expect(queues.at(-1)).toMatchObject([{ text: "later" }]);
-  expect(transcript("sess_new")).toBeUndefined();
+test("a reconnect during the first list does not rely on that list", async () => {
+  const { client, server, hub, sessionIds } = await createTestSyncClient();
+  const release = server.holdNext(LIST);
+  const started = client.start();
+  await advance();
+  server.addSession("sess_new");
+  await hub.reconnect();
+  release();
+  await started;
+  await advance();
+  expect(sessionIds()).toEqual(["sess_new"]);
 });
 
-test.each(["connect", "reconnect"] as const)(
-  "a %s during the first list does not rely on that list",
-  async (event) => {
-    const { client, server, hub, sessionIds } = await createTestSyncClient();
-    const release = server.holdNext(LIST);
-    const started = client.start();
-    await advance();
-    server.addSession("sess_new");
-    await hub[event]();
-    release();
-    await started;
-    await advance();
-    expect(sessionIds()).toEqual(["sess_new"]);
-  },
-);
+test("a reconnect costs one request for all the sessions that nobody has opened", async () => {
+  const { server, hub, session } = await startTestSyncClient();
+  server.addSession("sess_2", { thinking: true });
+  await hub.reconnect();
+  expect(session("sess_2")?.thinking).toBe(true);
+  expect(server.requests.map(({ line }) => line)).toEqual(["GET /v1/sessions"]);
+});
 
 test.each([
   ["reconnect", "is shown", 1],
-  ["connect", "is shown", 1],
   ["reconnect", "awaits the user", 1],
   ["reconnect", "failed to reload", 1],
   ["reconnect", "is only cached", 0],

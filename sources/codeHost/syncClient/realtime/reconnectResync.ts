@@ -50,21 +50,6 @@ export class ReconnectResync {
     }
   }
 
-  /**
-   * The first list was requested while the transport was still connecting. Unlike a reconnect, this
-   * loads no transcript that nobody has opened, which would slow every start of the app.
-   */
-  async catchUpAfterFirstConnect(): Promise<void> {
-    const { cache, loader } = this.components;
-    const isCurrent = this.watchOwner();
-    await this.listSessionsAgain(isCurrent);
-    if (!isCurrent()) return;
-    for (const id of cache.visibleTranscriptSessions) {
-      if (cache.isLoaded(id)) loader.reloadInBackground(id, "first connection reload failed");
-    }
-    await this.reloadQueues(true, isCurrent);
-  }
-
   /** Reads a queue that somebody watches, and again until a read succeeds. */
   async reloadQueue(sessionId: string): Promise<void> {
     const { core, queue } = this.components;
@@ -93,7 +78,6 @@ export class ReconnectResync {
     } else if (!core.encryption || !owner || !sameReadContext(owner, core.captureReadContext())) {
       await sessions.start();
     }
-    if (isCurrent() && authoritative) await this.refreshRunningSessions();
     try {
       if (isCurrent()) await this.reloadTranscripts(interrupted, authoritative, isCurrent);
     } finally {
@@ -118,20 +102,6 @@ export class ReconnectResync {
     await sessions.start().catch((error: unknown) => core.reportError(RESYNC_FAILED, error));
   }
 
-  private async refreshRunningSessions(): Promise<void> {
-    const { core, sessions } = this.components;
-    const running = [...core.state.sessions.values()].filter(
-      (session) => (session.active || hasOpenTurn(session)) && core.sessionKey(session.id),
-    );
-    await Promise.all(
-      running.map(({ id }) =>
-        sessions.refreshSession(id).catch((error: unknown) => {
-          core.reportError(`Failed to reconcile session ${id} after realtime reconnect.`, error);
-        }),
-      ),
-    );
-  }
-
   private async reloadTranscripts(
     interrupted: ReadonlySet<string>,
     authoritative: boolean,
@@ -139,14 +109,15 @@ export class ReconnectResync {
   ): Promise<void> {
     const { core, cache, loader } = this.components;
     const now = Date.now();
-    const isShown = (id: string): boolean =>
-      cache.visibleTranscriptSessions.has(id) && cache.isLoaded(id);
-    const chosen = [...core.state.sessions.values()].filter(
-      (session) =>
-        interrupted.has(session.id) ||
-        (authoritative && isShown(session.id)) ||
-        this.hasRecentTurn(session, now),
-    );
+    const isOpen = (id: string): boolean =>
+      interrupted.has(id) || cache.visibleTranscriptSessions.has(id);
+    const chosen = [...core.state.sessions.values()].filter((session) => {
+      const hasRecentTurn = this.hasRecentTurn(session, now);
+      // Without events, only its transcript tells that the turn of a closed session has ended.
+      return authoritative
+        ? cache.isLoaded(session.id) && (hasRecentTurn || isOpen(session.id))
+        : hasRecentTurn;
+    });
     await readEach(chosen, isCurrent, async ({ id }) => {
       const streamedAt = core.state.streamingText.get(id)?.updatedAt;
       const isStreaming = streamedAt !== undefined && now - streamedAt < STREAMING_FRESH_MS;

@@ -12,7 +12,7 @@ async function slowConnection() {
   const create = vi.fn(() => made.promise.then(() => transport));
   const connection = new UpdateConnection(
     new SyncClientCore({ ...deps, updateTransport: { create } }, vi.fn()),
-    { onUpdate: vi.fn(), onEphemeral: vi.fn(), onReconnect: vi.fn(), onFirstConnect: vi.fn() },
+    { onUpdate: vi.fn(), onEphemeral: vi.fn(), onReconnect: vi.fn() },
   );
   return { connection, create, made, started, transport, unsubscribe };
 }

@@ -5,7 +5,6 @@ export interface UpdateHandlers {
   onUpdate(update: unknown): void;
   onEphemeral(event: unknown): void;
   onReconnect(reconnect?: SyncReconnect): void;
-  onFirstConnect(): void;
 }
 
 /** Owns the client's one update transport, and passes its events on only for the account it serves. */
@@ -81,7 +80,6 @@ export class UpdateConnection {
     removers.push(transport.onUpdate(whenCurrent(handlers.onUpdate)));
     removers.push(transport.onEphemeral?.(whenCurrent(handlers.onEphemeral)));
     removers.push(transport.onReconnect?.(whenCurrent(handlers.onReconnect)));
-    removers.push(transport.onFirstConnect?.(whenCurrent<void>(handlers.onFirstConnect)));
   }
 
   private async close(transport: SyncUpdateTransport): Promise<void> {

@@ -102,7 +102,6 @@ function createTestHub() {
   const updates = createListeners<[unknown]>();
   const events = createListeners<[unknown]>();
   const reconnects = createListeners<[SyncReconnect | undefined]>();
-  const firstConnects = createListeners<[]>();
   const thenAdvance =
     <Value>(emit: (value: Value) => void) =>
     async (value: Value): Promise<void> => {
@@ -114,13 +113,11 @@ function createTestHub() {
       onUpdate: updates.subscribe,
       onEphemeral: events.subscribe,
       onReconnect: reconnects.subscribe,
-      onFirstConnect: firstConnects.subscribe,
       start: vi.fn(),
       stop: vi.fn(),
     },
     update: thenAdvance((body: object) => updates.emit({ body })),
     ephemeral: thenAdvance<object>(events.emit),
-    connect: thenAdvance<void>(() => firstConnects.emit()),
     reconnect: () => thenAdvance(reconnects.emit)({ authoritativeSessionActivity: true }),
     poll: () => thenAdvance(reconnects.emit)(undefined),
   };

@@ -1,0 +1,44 @@
+/** What the start of a client reads, and in which order. */
+import { expect, test } from "vitest";
+import { createClient, openClient, openPlatform, PATIENCE_MS } from "./testing/testClient";
+
+const isList = ({ method, path }: { method: string; path: string }) =>
+  method === "GET" && path === "/v1/sessions";
+
+test("a start reads the list once, and misses nothing that happens meanwhile", async () => {
+  const platform = await openPlatform();
+  const account = await platform.createAccount();
+  const startedMeanwhile: string[] = [];
+  platform.interceptRequests(async (request, proceed) => {
+    if (request.url.endsWith("/v1/realtime/token"))
+      startedMeanwhile.push(await account.startSession());
+    return proceed();
+  });
+  const client = await openClient(platform, account);
+  await client.idle();
+  expect([...client.state().sessions.keys()]).toEqual(startedMeanwhile);
+  expect(startedMeanwhile).toHaveLength(1);
+  expect(platform.requests.filter(isList)).toHaveLength(1);
+  expect(client.errors).toEqual([]);
+});
+
+test(
+  "the shown session can be read and used before the account's list has arrived",
+  async () => {
+    const platform = await openPlatform();
+    const account = await platform.createAccount();
+    const id = await account.startSession();
+    platform.interceptRequests((request, proceed) =>
+      isList({ method: request.method, path: new URL(request.url).pathname })
+        ? new Promise(() => undefined)
+        : proceed(),
+    );
+    const client = createClient(account);
+    void client.open();
+    await expect.poll(() => client.session(id)).toBeDefined();
+    await client.show(id);
+    await client.sessions.sendMessage(id, "echo hello");
+    await expect.poll(() => client.texts(id)).toContain("hello");
+  },
+  PATIENCE_MS,
+);
