@@ -9,11 +9,13 @@ const MANY = 500;
 const FEW = 5;
 const OPEN_ROWS = 400;
 const ROWS = 20;
+/** Until the signed-in interface has mounted, and shows the session. */
+const MOUNT_MS = 100;
 
 /** A working agent adds a row and streams a piece of text in turn. */
 const WORKING = 30;
 const IDLE = 170;
-const WORK_MS = 6000;
+const WORK_MS = 12_000;
 const EVENT_GAP_MS = 100;
 
 export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
@@ -50,6 +52,7 @@ async function timeToRead(
     store.getSnapshot().sessionMessages.get(open.id)?.loadState.status === "ready";
   const time = await milliseconds(async () => {
     await account.open();
+    await delay(MOUNT_MS);
     sessions.onSessionVisible(open.id);
     await new Promise<void>((resolve) => {
       const stop = store.subscribe(() => {

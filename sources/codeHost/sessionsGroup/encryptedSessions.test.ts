@@ -269,11 +269,11 @@ describe("session views", () => {
     sessions.onSessionVisible("s1");
     host.clearAccountData();
     await vi.advanceTimersByTimeAsync(0);
-    expect(client.refreshSession).not.toHaveBeenCalled();
+    expect(client.refreshSession).toHaveBeenCalledTimes(1);
     expect(client.loadMessages).not.toHaveBeenCalled();
   });
 
-  test("a session without a key is fetched first, and a failure is reported", async () => {
+  test("a session without a key is fetched alone, and a failure is reported", async () => {
     const { sessions, client, showError } = createEncryptedHost();
     client.hasKey.mockReturnValue(false);
     client.refreshSession.mockRejectedValue(new Error("Offline."));
@@ -284,6 +284,6 @@ describe("session views", () => {
         new Error("Offline."),
       ),
     );
-    expect(client.start).toHaveBeenCalledTimes(1);
+    expect(client.start).not.toHaveBeenCalled();
   });
 });

@@ -2,6 +2,7 @@
 import type { SessionViewOperations } from "@zanvo/zoda/host/hostGroups";
 import { type HostContext, isCurrentOwner } from "../hostContext";
 import type { StandaloneSyncClient } from "../syncClient/syncClientTypes";
+import { beginForegroundTranscriptLoad } from "../syncClient/transcripts/transcriptPriority";
 import { createDeferredSessionTranscriptReleaseController } from "./transcriptRelease";
 
 export function createSessionViews(context: HostContext): {
@@ -11,6 +12,8 @@ export function createSessionViews(context: HostContext): {
   const { store, syncClient } = context;
   /** Sessions whose transcript stayed cached after their last view hid. It may have missed rows. */
   const retained = new Set<string>();
+  /** Each ends the priority of a view that waits for its session's key. */
+  const endsOfPriority = new Set<() => void>();
   const releases = createDeferredSessionTranscriptReleaseController((sessionId) => {
     if (syncClient?.leaveSession(sessionId)) retained.add(sessionId);
     else retained.delete(sessionId);
@@ -21,17 +24,23 @@ export function createSessionViews(context: HostContext): {
     const { sessions, sessionMessages } = store.getSnapshot();
     const session = sessions.get(sessionId);
     const reopened = retained.delete(sessionId);
+    const isLoaded = sessionMessages.get(sessionId)?.isLoaded;
     if (client.hasKey(sessionId)) {
       const isBusy = Boolean(session?.thinking || session?.turnInFlight);
-      await client.loadMessages(sessionId, {
-        force: !sessionMessages.get(sessionId)?.isLoaded || isBusy || reopened,
-      });
+      await client.loadMessages(sessionId, { force: !isLoaded || isBusy || reopened });
       return;
     }
-    await client.start();
-    // Each of these steps would start the client anew for whichever account came next.
-    if (isCurrentOwner(context, owner)) await client.refreshSession(sessionId);
-    if (isCurrentOwner(context, owner)) await client.loadMessages(sessionId, { force: true });
+    // The session's own row brings its key, long before the account's list has been read.
+    const endPriority = beginForegroundTranscriptLoad();
+    endsOfPriority.add(endPriority);
+    try {
+      await client.refreshSession(sessionId);
+      // This step would start the client anew for whichever account came next.
+      if (isCurrentOwner(context, owner)) await client.loadMessages(sessionId);
+    } finally {
+      endPriority();
+      endsOfPriority.delete(endPriority);
+    }
   }
 
   return {
@@ -46,6 +55,9 @@ export function createSessionViews(context: HostContext): {
       },
       onSessionHidden: releases.hidden,
     },
-    clear: releases.clear,
+    clear() {
+      releases.clear();
+      for (const endPriority of endsOfPriority) endPriority();
+    },
   };
 }

@@ -195,7 +195,7 @@ export class SessionInventory {
       reader.isCurrent() && core.state.isCurrentResourceLoad("sessions", request);
     try {
       const wires = await reader.fetchList();
-      const rows = await reader.decrypt(wires);
+      const rows = await reader.decryptList(wires);
       if (mayWrite()) this.applyList(reader, rows, request);
       if (!mayWrite()) return reader.isCurrent();
       this.reconcileTranscripts(wires, context);
@@ -274,8 +274,9 @@ export class SessionInventory {
     const wires: SessionWire[] = [];
     const sessions: Session[] = [];
     try {
-      wires.push(await this.fetchSession(reader, sessionId));
-      sessions.push(...(await reader.decrypt(wires)));
+      const wire = await this.fetchSession(reader, sessionId);
+      wires.push(wire);
+      sessions.push(await reader.decrypt(wire));
     } catch (error) {
       if (reader.isCurrent() && !reader.wasDeleted(sessionId)) throw error;
     }
@@ -317,7 +318,7 @@ export class SessionInventory {
     if (!core.encryption) return;
     const reader = new SessionReader(core, context, core.encryption);
     const wires = await reader.fetchList();
-    const sessions = await reader.decrypt(wires.filter(({ id }) => !core.session(id)));
+    const sessions = await reader.decryptList(wires.filter(({ id }) => !core.session(id)));
     if (sessions.length === 0 || !reader.isCurrent()) return;
     core.applySessionRows(this.rowsToApply(reader.withoutOutdated(sessions)), context);
     this.loader.flushPendingMessageLoads();

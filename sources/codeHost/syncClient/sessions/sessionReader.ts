@@ -6,6 +6,10 @@ import type { SyncClientCore } from "../clientCore";
 import type { ReadContext } from "../readContext";
 import { logStandaloneSyncDebug } from "../syncDebug";
 import { previewLoader } from "../transcripts/messagePages";
+import {
+  SECONDARY_REQUEST_MAX_DEFER_MS,
+  waitForTranscriptPriority,
+} from "../transcripts/transcriptPriority";
 import { readRequiredArrayPayload } from "../wireValues";
 import {
   decryptSessionWire,
@@ -14,6 +18,7 @@ import {
   toSessionWire,
 } from "./sessionRows";
 
+const LIST_PATH = "/v1/sessions";
 /** Each row may read older messages for its preview; a long list must not flood the server. */
 const MAX_CONCURRENT_ROWS = 6;
 
@@ -37,7 +42,7 @@ export class SessionReader {
   }
 
   async fetchList(): Promise<SessionWire[]> {
-    const response = await this.core.read(this.context, "/v1/sessions");
+    const response = await this.core.read(this.context, LIST_PATH);
     return readRequiredArrayPayload(response, "sessions").map(toSessionWire);
   }
 
@@ -46,19 +51,27 @@ export class SessionReader {
     return toRequestedSessionWire(response, sessionId);
   }
 
-  /** Opens each row's data key and decrypts the row. The results keep the order of the rows. */
-  async decrypt(wires: readonly SessionWire[]): Promise<Session[]> {
-    const loadRange = previewLoader(this.core.readsFor(this.context));
+  /** Decrypts a list in its order. It gives way to a transcript that loads for the first time. */
+  async decryptList(wires: readonly SessionWire[]): Promise<Session[]> {
     const sessions: Session[] = [];
     const remaining = wires.entries();
+    const patientUntil = Date.now() + SECONDARY_REQUEST_MAX_DEFER_MS;
     const work = async (): Promise<void> => {
       for (const [index, wire] of remaining) {
-        await this.openKey(wire);
-        sessions[index] = await decryptSessionWire(wire, this.encryption, loadRange);
+        const patience = patientUntil - Date.now();
+        if (patience > 0) await waitForTranscriptPriority(LIST_PATH, "GET", patience);
+        sessions[index] = await this.decrypt(wire);
       }
     };
     await Promise.all(Array.from({ length: MAX_CONCURRENT_ROWS }, work));
     return sessions;
+  }
+
+  /** Opens the row's data key first. */
+  async decrypt(wire: SessionWire): Promise<Session> {
+    await this.openKey(wire);
+    const loadRange = previewLoader(this.core.readsFor(this.context));
+    return decryptSessionWire(wire, this.encryption, loadRange);
   }
 
   wasHeld(sessionId: string): boolean {

@@ -24,6 +24,8 @@ export interface MessageHydration {
 export interface RunningLoad {
   readonly sessionId: string;
   readonly context: ReadContext;
+  /** Lets the secondary requests go that wait for a first load. */
+  endForegroundLoad(): void;
   /** Settles with the load itself, not with its follow-up. */
   readonly settled: Promise<void>;
   /** The transcript was dropped during the load, so what the load has read is of no use. */
@@ -187,6 +189,7 @@ export function transcriptSubject(sessionId: string): string {
 }
 
 function abandon(load: RunningLoad): void {
+  load.endForegroundLoad();
   load.invalidated = true;
   load.pendingForceReload = false;
 }

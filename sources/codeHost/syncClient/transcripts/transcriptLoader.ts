@@ -104,6 +104,7 @@ export class TranscriptLoader {
     const load: RunningLoad = {
       sessionId,
       context,
+      endForegroundLoad,
       invalidated: false,
       pendingForceReload: false,
       // The load is registered before it writes, because a store listener may ask for it again.

@@ -5,6 +5,7 @@ export const SECONDARY_REQUEST_MAX_DEFER_MS = 3000;
 const MACHINE_READ = /^\/v1\/machines\/[^/?]+\/(?:git-status|list-directory)(?:[/?]|$)/;
 const SECONDARY_GETS = [
   MACHINE_READ,
+  /^\/v1\/sessions(?:\?|$)/,
   /^\/v1\/agent-sessions\/[^/?]+\/checkpoints\//,
   /^\/v1\/(?:analytics|llm)\//,
   /^\/v1\/(?:kv|devices\/self\/heartbeat|execution-environments|integrations|account\/defaults|workspaces)(?:[/?]|$)/,
