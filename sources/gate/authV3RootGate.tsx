@@ -92,7 +92,10 @@ export function AuthV3RootGate(props: AuthV3RootGateProps): ReactElement {
   return (
     <View style={styles.stage}>
       {/* Never the typed server address: a half-typed one would cover the form that corrects it. */}
-      <ServerAvailabilityOverlay serverUrl={runtime?.serverUrl ?? gate.expectedServerUrl}>
+      <ServerAvailabilityOverlay
+        serverUrl={runtime?.serverUrl ?? gate.expectedServerUrl}
+        onAnswer={(hasReturned) => gate.serverAnswered(hasReturned)}
+      >
         {renderView()}
       </ServerAvailabilityOverlay>
     </View>

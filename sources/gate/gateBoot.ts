@@ -9,28 +9,40 @@ import { readTabProfile } from "./gateMemory";
 import type { GateSession } from "./gateSession";
 import { unlockProfile } from "./profileUnlock";
 
-/** What steers the choice besides the vault and the worker. A retry goes without either. */
+/** What steers the choice besides the vault and the worker. */
 interface StartHints {
+  readonly openFirst?: string | null | undefined;
   readonly tabProfileId: string | null;
   readonly follows: boolean;
+}
+
+const NO_HINTS: StartHints = { tabProfileId: null, follows: false };
+
+function startHints({ vault, options }: GateSession): StartHints {
+  return {
+    openFirst: vault.openFirst,
+    tabProfileId: vault.openFirst ?? readTabProfile(),
+    follows: options().followDeviceActiveProfile ?? false,
+  };
 }
 
 export async function bootGate(session: GateSession): Promise<void> {
   try {
     const activeProfileId = await whileCellStarts(session, () => readGateWithOneRetry(session));
-    const { openFirst } = session.vault;
-    await routeStart(session, openFirst ?? activeProfileId, {
-      tabProfileId: openFirst ?? readTabProfile(),
-      follows: session.options().followDeviceActiveProfile ?? false,
-    });
+    await routeStart(session, activeProfileId, startHints(session));
   } catch (error) {
     session.bootSettled = true;
     session.showFailure(error);
   }
 }
 
+/** The start that follows the server's return. */
+export function restartGate(session: GateSession): Promise<void> {
+  return retryGate(session, startHints(session));
+}
+
 /** The failure view's "Try again". */
-export async function retryGate(session: GateSession): Promise<void> {
+export async function retryGate(session: GateSession, hints = NO_HINTS): Promise<void> {
   session.hold = true;
   session.store.navigate("booting");
   try {
@@ -43,7 +55,7 @@ export async function retryGate(session: GateSession): Promise<void> {
       session.showAccounts();
       return;
     }
-    await routeStart(session, activeProfileId, { tabProfileId: null, follows: false });
+    await routeStart(session, activeProfileId, hints);
   } catch (error) {
     session.showFailure(error);
   }
@@ -94,7 +106,7 @@ async function routeStart(
   if (session.cancelled) return;
   session.bootSettled = true;
 
-  const { active, route } = session.serverProfiles(activeProfileId);
+  const { active, route } = session.serverProfiles(hints.openFirst ?? activeProfileId);
   if (!active) return session.showAccounts();
   const remembered =
     route === "chooser" && !hints.follows && session.findProfile(hints.tabProfileId);

@@ -83,6 +83,28 @@ describe("the start", () => {
     expect(window.state.view).toBe("ready");
   });
 
+  test("begins anew once the server answers, after a failure or in the middle of an unlock", async () => {
+    const { device } = await withAda();
+    device.services.unshift(UNREACHABLE);
+    const window = await device.openWindow();
+    await window.gate.serverAnswered(true);
+    expect(window.state.view).toBe("failure");
+    device.services.shift();
+    await window.gate.serverAnswered(false);
+    expect(window.state.view).toBe("ready");
+
+    device.workers.clear();
+    const silence = vi.fn(() => new Promise<never>(() => undefined));
+    device.services.unshift({
+      fetch: ({ url }) => (url.endsWith("/browser-sessions") ? silence() : null),
+    });
+    const opening = device.openWindow();
+    await vi.waitUntil(() => silence.mock.calls.length > 0);
+    device.services.shift();
+    await device.windows.at(-1)?.gate.serverAnswered(true);
+    expect((await opening).state.view).toBe("ready");
+  });
+
   test("reconnects once when the worker does not respond", async () => {
     const { device } = await withAda();
     const initialize = vi

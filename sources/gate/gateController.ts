@@ -1,13 +1,16 @@
 import { runWithDesktopCellStartupRetry } from "@zanvo/zoda/accountAgent/startupRetries";
 import { WebAccountSessionAgent } from "@zanvo/zoda/accountAgent/webAccountSessionAgent";
 import type { BrowserProfileVault } from "@zanvo/zoda/browserVault/profileTypes";
+import { resendVaultRequests } from "@zanvo/zoda/browserVault/sharedDevice/vaultRequests";
 import { createStore } from "@zanvo/zoda/lib/store";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import { handlePublishedSnapshot, lockOpenAccount, transitionAccount } from "./accountTransitions";
-import { bootGate, retryGate } from "./gateBoot";
+import { isServerUnreachedError } from "./authGateFailure";
+import { bootGate, restartGate, retryGate } from "./gateBoot";
 import { GateSession } from "./gateSession";
 import { GateStore } from "./gateStore";
 import type { GateOptions, ProfileVaultFactory } from "./gateTypes";
+import { unlockProfile } from "./profileUnlock";
 
 interface GateRun {
   readonly vaultFactory: ProfileVaultFactory;
@@ -68,6 +71,26 @@ export class GateController {
     const session = this.session.getSnapshot();
     if (session) await retryGate(session);
     else if (this.run) await this.start(this.run.vaultFactory);
+  }
+
+  /**
+   * Begins anew what failed or still waits because the server did not answer. `hasReturned` is true after
+   * an outage, whose requests may never be answered.
+   */
+  async serverAnswered(hasReturned: boolean): Promise<void> {
+    const session = this.session.getSnapshot();
+    if (hasReturned) {
+      resendVaultRequests();
+      session?.interruptUnlock?.();
+    }
+    const { view, error, selected } = this.store.state;
+    if (view === "failure") {
+      if (!session) await this.retry();
+      else if (isServerUnreachedError(error)) await restartGate(session);
+    } else if (view === "locked" && session?.missedServer && error && selected) {
+      this.store.navigate("locked");
+      if (selected.protection === "device") await unlockProfile(session, selected);
+    }
   }
 
   private createSession(agent: WebAccountSessionAgent, vault: BrowserProfileVault): GateSession {

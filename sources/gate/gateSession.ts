@@ -38,6 +38,10 @@ export class GateSession {
   pendingIntent: AuthGateIntent | null = null;
   /** A lock that the person asked for and the worker has not confirmed. */
   failedLock: AccountLockReason | null = null;
+  /** The last unlock failed because the server did not answer. */
+  missedServer = false;
+  /** Set while the worker unlocks. Makes it start again instead of waiting for an answer. */
+  interruptUnlock: (() => void) | null = null;
   /** Profiles whose keys the server refused. Connecting the account again may replace them. */
   readonly orphanedProfileIds = new Set<string>();
 

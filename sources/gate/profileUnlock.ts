@@ -24,6 +24,7 @@ import type {
   BrowserProfileHeader,
   UnlockedBrowserProfile,
 } from "@zanvo/zoda/browserVault/profileTypes";
+import { abortError } from "@zanvo/zoda/lib/abort";
 import { isPasskeyPromptDismissed, isServerUnreachedError, messageOf } from "./authGateFailure";
 import {
   isOrphanedBrowserProfileError,
@@ -94,11 +95,21 @@ export async function unlockWorker(
   async function unlock(): Promise<AccountSessionSnapshot> {
     // The retries can last minutes. One that follows another window's lock would undo that lock.
     if (readDeliberateLockCount() !== locksAtStart) throw new Error("The account is locked.");
-    const snapshot = await session.agent.unlock(material).catch((failure: unknown) => {
+    let wasInterrupted = false;
+    session.interruptUnlock = () => {
+      wasInterrupted = true;
+      session.agent.replaceWorker();
+    };
+    const unlocked = session.agent.unlock(material).catch((failure: unknown) => {
+      // Counts as "still starting", so the next attempt follows.
+      if (wasInterrupted) throw abortError();
       // The retry would otherwise wait on the same dead or hung worker until its time is used up.
       const isSilent = isAccountSessionTransportError(failure) && isTimeoutLikeError(failure);
       if (isSilent && !session.cancelled) session.agent.reconnect({ freshWorker: true });
       throw failure;
+    });
+    const snapshot = await unlocked.finally(() => {
+      session.interruptUnlock = null;
     });
     if (snapshot.state !== "ready" && snapshot.error) throw new Error(snapshot.error);
     return snapshot;
@@ -152,6 +163,7 @@ function showUnlockFailure(
       "The saved profile was preserved. Remove it only if you choose to replace this account.",
     );
   }
+  session.missedServer = isServerUnreachedError(failure);
   session.store.select(profile);
   session.store.showWithError("locked", unlockErrorText(failure));
 }

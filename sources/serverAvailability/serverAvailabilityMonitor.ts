@@ -30,6 +30,8 @@ export const INITIAL_SERVER_AVAILABILITY: ServerAvailabilitySnapshot = {
 export interface ServerAvailabilityMonitorOptions {
   readonly serverUrl: string;
   readonly onChange: (snapshot: ServerAvailabilitySnapshot) => void;
+  /** Called for each successful probe. `hasReturned` is true when the one before had failed. */
+  readonly onAnswer?: (hasReturned: boolean) => void;
   /** Whether the desktop shell is still starting the server, in which case failures are expected. */
   readonly ownStartInProgress?: () => Promise<boolean>;
   readonly fetchImpl?: typeof fetch;
@@ -129,11 +131,14 @@ export class ServerAvailabilityMonitor {
 
   private recordSuccess(server: WatchedServer): void {
     const isComeback = server.hasAnswered && this.snapshot.phase === "unavailable";
+    const hasReturned = Boolean(server.unavailableSince ?? server.ownStartSince);
     server.hasAnswered = true;
     server.unavailableSince = undefined;
+    server.ownStartSince = undefined;
     if (isComeback)
       this.followUpTimer = setTimeout(() => this.enter("available"), this.recoveryNoticeMs);
     this.enter(isComeback ? "recovered" : "available");
+    this.options.onAnswer?.(hasReturned);
   }
 
   private recordFailure(server: WatchedServer, isStarting: boolean): void {

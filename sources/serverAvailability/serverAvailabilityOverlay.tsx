@@ -1,6 +1,7 @@
 import { StatusScreen } from "@zanvo/zoda/accountScreens/statusScreen";
 import { isLoopbackServerUrl } from "@zanvo/zoda/appVersion/appVersion";
 import { zanvoNativeBundledBackendStarting } from "@zanvo/zoda/desktop/desktopShell";
+import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useDesktopChromeOverlayActive } from "@zanvo/zoda/shell/chromeRegistrations";
 import { ScreenCoveredContext } from "@zanvo/zoda/ui/overlays/overlayFocus";
@@ -12,6 +13,7 @@ import {
   INITIAL_SERVER_AVAILABILITY,
   SERVER_HEARTBEAT_INTERVAL_MS,
   ServerAvailabilityMonitor,
+  type ServerAvailabilityMonitorOptions,
   type ServerAvailabilityPhase,
   type ServerAvailabilitySnapshot,
 } from "./serverAvailabilityMonitor";
@@ -21,6 +23,7 @@ export interface ServerAvailabilityOverlayProps {
   readonly serverUrl: string;
   /** Shows this phase without contacting the server. */
   readonly previewPhase?: ServerAvailabilityPhase;
+  readonly onAnswer?: ServerAvailabilityMonitorOptions["onAnswer"];
   /** The covered screen. It stays mounted, but out of the keyboard's reach while it cannot be seen. */
   readonly children?: ReactNode;
 }
@@ -29,10 +32,11 @@ export interface ServerAvailabilityOverlayProps {
 export function ServerAvailabilityOverlay({
   serverUrl,
   previewPhase,
+  onAnswer,
   children,
 }: ServerAvailabilityOverlayProps): ReactElement {
   const { background } = useZodaTheme();
-  const { snapshot, checkNow } = useServerAvailability(serverUrl, previewPhase);
+  const { snapshot, checkNow } = useServerAvailability(serverUrl, previewPhase, onAnswer);
   const isRecovered = snapshot.phase === "recovered";
   const isBlocking = isRecovered || snapshot.phase === "unavailable";
   useDesktopChromeOverlayActive(isBlocking);
@@ -73,7 +77,9 @@ export function ServerAvailabilityOverlay({
 function useServerAvailability(
   serverUrl: string,
   previewPhase: ServerAvailabilityPhase | undefined,
+  onAnswer: ServerAvailabilityOverlayProps["onAnswer"],
 ) {
+  const latestOnAnswer = useLatest(onAnswer);
   const [snapshot, setSnapshot] = useState(INITIAL_SERVER_AVAILABILITY);
   const monitor = useRef<ServerAvailabilityMonitor>(null);
 
@@ -87,6 +93,7 @@ function useServerAvailability(
     const current = new ServerAvailabilityMonitor({
       serverUrl,
       onChange: setSnapshot,
+      onAnswer: (hasReturned) => latestOnAnswer.current?.(hasReturned),
       ownStartInProgress: isLoopbackServerUrl(serverUrl)
         ? zanvoNativeBundledBackendStarting
         : undefined,
@@ -94,7 +101,7 @@ function useServerAvailability(
     monitor.current = current;
     current.start();
     return () => current.stop();
-  }, [serverUrl, previewPhase]);
+  }, [serverUrl, previewPhase, latestOnAnswer]);
 
   return { snapshot, checkNow: () => void monitor.current?.checkNow() };
 }

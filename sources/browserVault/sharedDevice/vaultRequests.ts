@@ -1,7 +1,7 @@
 /** Requests to the local server that stores the shared device vault. */
 import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
 import { readConfiguredStandaloneServerUrl } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
-import { delay } from "@zanvo/zoda/lib/abort";
+import { abortError, delay, isAbortError } from "@zanvo/zoda/lib/abort";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import { asRecord, parseJson, textOf } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
@@ -15,6 +15,16 @@ const MAX_WRITES = 8;
 const probes = createSharedOperations<string, boolean>();
 const reads = createSharedOperations<string, SharedDeviceVaultDocument>();
 
+/** Aborted when the server returns from an outage: a request from before may wait for its answer for good. */
+let outage = new AbortController();
+
+/** Gives up the requests that are still waiting, and sends the reads among them again. */
+export function resendVaultRequests(): void {
+  const ended = outage;
+  outage = new AbortController();
+  ended.abort(abortError());
+}
+
 /**
  * False only when the server says that it has no shared vault. Any other failure throws: taking a
  * server that is still starting for one without the vault would hide all of its accounts.
@@ -23,7 +33,7 @@ export function probeSharedDeviceBrowserVault(
   serverUrl = readConfiguredStandaloneServerUrl(),
 ): Promise<boolean> {
   return probes.run(serverUrl, async () => {
-    const response = await send(serverUrl, VAULT_PATH);
+    const response = await read(serverUrl, VAULT_PATH);
     if (response.status === 404) return false;
     assertSuccess(response, "read");
     return true;
@@ -59,7 +69,10 @@ export function updateVault(
           "The shared device vault was written by another version of Zanvo, so it was left unchanged.",
         );
       }
-      await putVault(serverUrl, next);
+      await putVault(serverUrl, next).catch((error: unknown) => {
+        // The server may have taken a write that it never answered, which the next read tells.
+        if (!isAbortError(error)) throw error;
+      });
       // Another browser's read and write take about as long as this one's did.
       await delay(Math.max(MIN_SETTLE_MS, 2 * (Date.now() - startedAt)));
       startedAt = Date.now();
@@ -72,20 +85,20 @@ export function updateVault(
 }
 
 export async function fetchServerIdentity(serverUrl: string): Promise<string> {
-  const response = await send(serverUrl, "/v3/capabilities");
+  const response = await read(serverUrl, "/v3/capabilities");
   if (!response.ok) {
     throw new Error(`Local server identity discovery failed (HTTP ${response.status}).`);
   }
-  const serverIdentity = textOf(asRecord(parseJson(await response.text())), "serverIdentity");
+  const serverIdentity = textOf(asRecord(parseJson(response.text)), "serverIdentity");
   if (!serverIdentity) throw new Error("The local server returned an invalid identity document.");
   return serverIdentity;
 }
 
 async function fetchVault(serverUrl: string): Promise<SharedDeviceVaultDocument> {
-  const response = await send(serverUrl, VAULT_PATH);
+  const response = await read(serverUrl, VAULT_PATH);
   assertSuccess(response, "read");
   // JSON.parse would quote the document's secrets in its error.
-  const body = parseJson((await response.text()).trim() || "null");
+  const body = parseJson(response.text.trim() || "null");
   if (body === undefined) throw new Error("The shared device vault could not be read.");
   return SharedDeviceVaultDocument.parse(body);
 }
@@ -99,18 +112,36 @@ async function putVault(serverUrl: string, document: SharedDeviceVaultDocument):
   }
 }
 
+interface VaultResponse extends Pick<Response, "ok" | "status"> {
+  readonly text: string;
+}
+
+async function read(serverUrl: string, path: string): Promise<VaultResponse> {
+  for (;;) {
+    const { signal } = outage;
+    try {
+      return await send(serverUrl, path);
+    } catch (error) {
+      if (!signal.aborted) throw error;
+    }
+  }
+}
+
 /** A GET, or a PUT when there is a body. */
-function send(serverUrl: string, path: string, body?: string): Promise<Response> {
-  return accountFetch(withoutTrailingSlashes(serverUrl) + path, {
+async function send(serverUrl: string, path: string, body?: string): Promise<VaultResponse> {
+  const response = await accountFetch(withoutTrailingSlashes(serverUrl) + path, {
     method: body ? "PUT" : "GET",
     headers: { Accept: "application/json", ...(body && { "Content-Type": "application/json" }) },
     body,
     cache: "no-store",
     credentials: "omit",
+    signal: outage.signal,
   });
+  const { ok, status } = response;
+  return { ok, status, text: await response.text() };
 }
 
-function assertSuccess({ ok, status }: Response, action: "read" | "write"): void {
+function assertSuccess({ ok, status }: VaultResponse, action: "read" | "write"): void {
   if (status === 404) throw new Error("Shared device vault route was not found.");
   if (!ok) throw new Error(`Shared device vault ${action} failed (HTTP ${status}).`);
 }

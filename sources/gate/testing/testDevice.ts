@@ -52,6 +52,7 @@ export async function testDevice(vaultKind: "per-browser" | "shared" = "per-brow
   const vault =
     vaultKind === "shared" ? new SharedDeviceBrowserVault(SERVER_URL) : new AuthV3ProfileVault();
   const workers = new Map<number, WorkerScope>();
+  const windows: TestWindow[] = [];
 
   function connectToWorker(instance: number): MessagePort {
     const worker = workers.get(instance) ?? startWorker();
@@ -71,6 +72,8 @@ export async function testDevice(vaultKind: "per-browser" | "shared" = "per-brow
     requests,
     vault,
     workers,
+    /** In the order of their opening, also while they still start. */
+    windows,
     connectToWorker,
     /** A window whose gate has not started. */
     newWindow: () => new TestWindow({}, createAgent),
@@ -79,6 +82,7 @@ export async function testDevice(vaultKind: "per-browser" | "shared" = "per-brow
       vaultFactory: ProfileVaultFactory = async () => vault,
     ): Promise<TestWindow> {
       const window = new TestWindow(options, createAgent);
+      windows.push(window);
       onTestFinished(() => window.gate.stop());
       await window.gate.start(vaultFactory);
       return window;

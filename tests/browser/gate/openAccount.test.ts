@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { Service } from "../../../dev/platform/serve";
-import { button, PATIENT } from "../webClient";
+import { PATIENT } from "../webClient";
 import { WORKER_FAULTS_CHANNEL } from "../webSite";
 import { chooseFromMenu, createAccount, isSignedIn, lock, press, sees } from "./gateScreens";
 import { DEDICATED_WORKERS, openBrowser, openTab, PIN, setUpGateSite, site } from "./gateSite";
@@ -66,20 +66,29 @@ describe("outages", () => {
     expect(await page.evaluate(() => accountProbes.requestStatus())).toBe(200);
   });
 
-  test("a page that loads while the server is away finds the shared accounts afterwards", async () => {
-    site.deviceVault.offered = true;
-    const page = await openBrowser();
-    await createAccount(page, "Ada");
-    await site.stopServer();
-    try {
-      await page.reload();
-      await button(page, "Try again").waitFor({ state: "attached" });
-    } finally {
-      await site.restartServer();
-    }
-    await press(page, "Try again");
-    await isSignedIn(page, "Ada");
-  });
+  const silence: Service = { fetch: () => new Promise(() => undefined) };
+  const refusing = [() => site.stopServer(), () => site.restartServer()] as const;
+  const silent = [() => site.services.unshift(silence), () => site.services.shift()] as const;
+  test.each([
+    ["refuses connections", "shared", refusing],
+    ["never answers", "shared", silent],
+    ["never answers", "per-browser", silent],
+  ] as const)(
+    "a page that loads while the server %s opens its %s account by itself afterwards",
+    async (_outage, vault, [begin, end]) => {
+      site.deviceVault.offered = vault === "shared";
+      const page = await openBrowser();
+      await createAccount(page, "Ada");
+      await begin();
+      try {
+        await page.reload();
+        await sees(page, "Server isn’t available");
+      } finally {
+        await end();
+      }
+      await isSignedIn(page, "Ada");
+    },
+  );
 
   test.each([
     ["shared", "dies", {}],
