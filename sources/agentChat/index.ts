@@ -30,5 +30,12 @@ export { useAgentTranscriptReaderIntent } from "./transcript/readerIntent";
 export * from "./transcript/scrollRules";
 export * from "./transcript/sessionTranscript";
 export * from "./transcript/transcriptFooter";
+export {
+  AgentDisclosureOwner,
+  type AgentOpenedParts,
+  useAgentDisclosure,
+  useAgentOpenedParts,
+  useAgentTranscriptIsFollowing,
+} from "./transcript/transcriptReader";
 export type { TranscriptScrollRequest } from "./transcript/transcriptScroller";
 export * from "./transcript/typingIndicators";

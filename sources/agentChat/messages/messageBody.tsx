@@ -1,6 +1,6 @@
 /** The pieces from which a host composes the inside of a message. */
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
-import { memo, type ReactNode, useEffect, useState } from "react";
+import { memo, type ReactNode, useState } from "react";
 import {
   type StyleProp,
   StyleSheet,
@@ -10,6 +10,7 @@ import {
   type ViewStyle,
 } from "react-native";
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
+import { useAgentDisclosure } from "../transcript/transcriptReader";
 
 interface BoxProps {
   readonly children?: ReactNode;
@@ -76,10 +77,12 @@ export const AgentReasoningDisclosure = memo(function AgentReasoningDisclosure({
   children,
 }: AgentReasoningDisclosureProps) {
   const { colors, typography } = useAgentUiTheme();
-  const [expanded, setExpanded] = useState(initiallyExpanded);
-  useEffect(() => {
-    if (initiallyExpanded) setExpanded(true);
-  }, [initiallyExpanded]);
+  const { isOpen: expanded, toggle, setOpen } = useAgentDisclosure(initiallyExpanded);
+  const [wasExpandedFirst, setExpandedFirst] = useState(initiallyExpanded);
+  if (wasExpandedFirst !== initiallyExpanded) {
+    setExpandedFirst(initiallyExpanded);
+    if (initiallyExpanded) setOpen(true);
+  }
 
   const canOpen = children !== undefined && children !== null && !collapsed;
   const secondary = { color: colors.textSecondary };
@@ -93,7 +96,7 @@ export const AgentReasoningDisclosure = memo(function AgentReasoningDisclosure({
           role="button"
           aria-expanded={expanded}
           hitSlop={8}
-          onPress={() => setExpanded(!expanded)}
+          onPress={toggle}
           style={styles.reasoningToggle}
         >
           {titleText}

@@ -10,6 +10,7 @@ import { AgentJumpToLatestPill } from "./jumpToLatestPill";
 import type { TranscriptContentProps } from "./listTypes";
 import { AgentTranscriptReaderIntentProvider } from "./readerIntent";
 import { findTranscriptItemIndex } from "./scrollRules";
+import { AgentOpenedParts, TranscriptReaderContext } from "./transcriptReader";
 import {
   TranscriptScroller,
   type TranscriptScrollRequest,
@@ -54,6 +55,10 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
       }),
   );
   const stuckToBottom = useStore(scroller.stuckToBottom);
+  const [reader] = useState(() => ({
+    isFollowing: scroller.stuckToBottom,
+    openedParts: new AgentOpenedParts(),
+  }));
 
   useEffect(() => {
     scroller.reset();
@@ -89,14 +94,16 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
 
   return (
     <View style={[styles.surface, props.surfaceStyle]}>
-      <AgentTranscriptReaderIntentProvider value={signalReaderIntent}>
-        <List
-          {...props}
-          scroller={scroller}
-          viewportRef={viewport}
-          jumpControl={stuckToBottom ? null : renderJumpControl()}
-        />
-      </AgentTranscriptReaderIntentProvider>
+      <TranscriptReaderContext value={reader}>
+        <AgentTranscriptReaderIntentProvider value={signalReaderIntent}>
+          <List
+            {...props}
+            scroller={scroller}
+            viewportRef={viewport}
+            jumpControl={stuckToBottom ? null : renderJumpControl()}
+          />
+        </AgentTranscriptReaderIntentProvider>
+      </TranscriptReaderContext>
     </View>
   );
 }

@@ -8,7 +8,6 @@ import { useStore } from "@zanvo/zoda/lib/useStore";
 import {
   type CSSProperties,
   type KeyboardEvent,
-  type MouseEvent,
   type ReactElement,
   useEffect,
   useEffectEvent,
@@ -46,7 +45,6 @@ export function BrowserList<Item>({
   const showsNewest = end === items.length;
   /** Scrolls to a requested row once that row is in the page. */
   const pendingScroll = useRef<((firstRow: number) => void) | null>(null);
-  const isUnfolding = useRef(false);
 
   useImperativeHandle(viewportRef, () => ({
     scrollToOffset: (offset, animated) => node.scrollToOffset(offset, animated),
@@ -90,16 +88,7 @@ export function BrowserList<Item>({
     event.preventDefault();
   }
 
-  /** Following would scroll the disclosure that the reader opens out of sight. */
-  function onClickCapture({ target: clicked }: MouseEvent): void {
-    if (!(clicked instanceof Element) || !clicked.closest('[aria-expanded="false"]')) return;
-    isUnfolding.current = true;
-    scroller.dragStarted();
-  }
-
   const onResize = useEffectEvent(() => {
-    if (isUnfolding.current) reportDistance();
-    isUnfolding.current = false;
     keepPlace();
     fillViewport();
   });
@@ -130,7 +119,6 @@ export function BrowserList<Item>({
       tabIndex={0}
       onScroll={onScroll}
       onKeyDown={onKeyDown}
-      onClickCapture={onClickCapture}
       style={scrollerStyle}
     >
       <View style={contentContainerStyle}>

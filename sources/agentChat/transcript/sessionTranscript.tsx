@@ -23,6 +23,7 @@ import {
   renderAgentDisplayItem,
 } from "../displayItems/displayItemRenderer";
 import type { AgentDisplayItem } from "../displayItems/displayItemTypes";
+import { turnWorkLeadMessage } from "../displayItems/itemTraits";
 import { useAgentChatRuntime } from "../runtime/chatRuntime";
 import type {
   AgentChatMetadata,
@@ -122,21 +123,37 @@ export function AgentSessionDisplayTranscript({
   messageOrder = "newest-first",
   getMetadata,
   renderMessage,
+  onStuckToBottomChange,
   ...transcript
 }: AgentSessionDisplayTranscriptProps): ReactElement {
   const previousItems = useRef<readonly AgentDisplayItem[]>(null);
+  const isFollowing = useRef(true);
+  /** A finished turn is rearranged only while the list follows, since the reader may be in its middle. */
+  const keepsArrangement = useRef(false);
+  const [arrangements, rearrange] = useReducer((count: number) => count + 1, 0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the counter asks for a new arrangement
   const mapItems = useCallback(
     ({ messages, settings, session }: AgentTranscriptSource) => {
+      const isBusy = session?.turnInFlight === true || session?.thinking === true;
+      keepsArrangement.current = isBusy || (keepsArrangement.current && !isFollowing.current);
       const items = buildAgentDisplayItems({
         messages,
         order: messageOrder,
         showThinking: shouldShowAgentThinking(settings),
-        turnInFlight: session?.turnInFlight === true || session?.thinking === true,
+        turnInFlight: keepsArrangement.current,
       });
       previousItems.current = shareUnchangedDisplayItems(previousItems.current, items);
       return previousItems.current;
     },
-    [messageOrder],
+    [messageOrder, arrangements],
+  );
+  const followingChanged = useCallback(
+    (follows: boolean) => {
+      isFollowing.current = follows;
+      if (follows && keepsArrangement.current) rearrange();
+      onStuckToBottomChange?.(follows);
+    },
+    [onStuckToBottomChange],
   );
   const renderItem = useCallback(
     (row: SessionRow<AgentDisplayItem>) =>
@@ -147,12 +164,14 @@ export function AgentSessionDisplayTranscript({
     <AgentSessionTranscript
       {...transcript}
       mapItems={mapItems}
-      keyExtractor={idOf}
+      keyExtractor={firstMessageId}
+      onStuckToBottomChange={followingChanged}
       renderItem={renderItem}
     />
   );
 }
 
-function idOf(item: AgentDisplayItem): string {
-  return item.id;
+/** Unlike the item's own id, it stays the same while a turn's calls are grouped anew. */
+function firstMessageId(item: AgentDisplayItem): string {
+  return turnWorkLeadMessage(item)?.id ?? item.id;
 }

@@ -9,7 +9,7 @@ import { AgentToolDisclosure, type AgentToolDisclosureProps } from "./toolDisclo
 
 export interface AgentDiffDisclosureProps
   extends AgentDiffContainerProps,
-    Pick<AgentToolDisclosureProps, "defaultExpanded" | "renderChevron"> {
+    Pick<AgentToolDisclosureProps, "defaultExpanded" | "part" | "renderChevron"> {
   readonly filePath: string;
   readonly kindLabel?: string;
   readonly movePath?: string | null;

@@ -1,4 +1,6 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
+import { useAgentTranscriptReaderIntent } from "@zanvo/zoda/agentChat/transcript/readerIntent";
+import { useAgentDisclosure } from "@zanvo/zoda/agentChat/transcript/transcriptReader";
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { memo, type ReactNode, useMemo, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
@@ -39,7 +41,8 @@ function EditedFilesSummary<Row extends AgentEditedFileRow>({
   const theme = useAgentUiTheme();
   const colors = editedFilesColors(theme.colors, givenColors);
   const firstDiffKey = () => files.find(hasDiff)?.key ?? null;
-  const [showsAll, setShowsAll] = useState(false);
+  const { isOpen: showsAll, toggle: showAll } = useAgentDisclosure(false, "all edited files");
+  const signalReaderIntent = useAgentTranscriptReaderIntent();
   const [openKey, setOpenKey] = useState(() => (initiallyExpanded ? firstDiffKey() : null));
   const totals = useMemo(
     () => ({
@@ -50,8 +53,14 @@ function EditedFilesSummary<Row extends AgentEditedFileRow>({
   );
   if (files.length === 0) return null;
 
+  function toggleDiff(key: string): void {
+    const isOpening = key !== openKey;
+    if (isOpening) signalReaderIntent();
+    setOpenKey(isOpening ? key : null);
+  }
+
   function review(): void {
-    setShowsAll(true);
+    if (!showsAll) showAll();
     if (!files.some((file) => file.key === openKey)) setOpenKey(firstDiffKey());
   }
 
@@ -87,14 +96,14 @@ function EditedFilesSummary<Row extends AgentEditedFileRow>({
             row={row}
             colors={colors}
             expanded={row.key === openKey}
-            onToggle={() => setOpenKey(row.key === openKey ? null : row.key)}
+            onToggle={() => toggleDiff(row.key)}
           />
         ))}
       </View>
       {hiddenCount > 0 && (
         <ControlPressable
           role="button"
-          onPress={() => setShowsAll(true)}
+          onPress={showAll}
           style={({ pressed }) => [
             editedFileStyles.row,
             styles.showMore,

@@ -1,6 +1,7 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
+import { useAgentDisclosure } from "@zanvo/zoda/agentChat/transcript/transcriptReader";
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
-import { memo, type ReactNode, useMemo, useState } from "react";
+import { memo, type ReactNode, useMemo } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import {
   type AgentFilePreview,
@@ -49,7 +50,7 @@ export const AgentReadFileDisclosure = memo(function AgentReadFileDisclosure({
   renderChevron,
 }: AgentReadFileDisclosureProps) {
   const { colors, typography } = useAgentUiTheme();
-  const [showsAll, setShowsAll] = useState(false);
+  const { isOpen: showsAll, toggle } = useAgentDisclosure(false, "whole file");
   const preview = useMemo(
     () => createAgentFilePreview(content, showsAll, { previewLines, collapseAfterLines }),
     [content, showsAll, previewLines, collapseAfterLines],
@@ -83,7 +84,7 @@ export const AgentReadFileDisclosure = memo(function AgentReadFileDisclosure({
           <ControlPressable
             role="button"
             aria-expanded={showsAll}
-            onPress={() => setShowsAll(!showsAll)}
+            onPress={toggle}
             style={({ hovered }) => [styles.toggle, hovered && styles.faded]}
           >
             {renderToggleIcon?.({ color, expanded: showsAll })}

@@ -1,8 +1,9 @@
 /** The expandable one-line header on which all tool disclosures are built. */
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
+import { useAgentDisclosure } from "@zanvo/zoda/agentChat/transcript/transcriptReader";
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { ControlSpinner } from "@zanvo/zoda/ui/controls/text/controlText";
-import { Children, memo, type ReactNode, useState } from "react";
+import { Children, memo, type ReactNode } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
 
 /** Only "running" has a look of its own: it adds a spinner. */
@@ -22,6 +23,8 @@ export interface AgentToolDisclosureProps {
   readonly children?: ReactNode;
   /** Read only when the disclosure first shows. */
   readonly defaultExpanded?: boolean;
+  /** Tells the disclosures of one message apart. */
+  readonly part?: string;
   readonly tone?: AgentToolTone;
   readonly renderChevron?: AgentChevronRenderer;
   readonly style?: StyleProp<ViewStyle>;
@@ -32,13 +35,14 @@ export const AgentToolDisclosure = memo(function AgentToolDisclosure({
   leading,
   trailing,
   children,
-  defaultExpanded = false,
+  defaultExpanded,
+  part,
   tone = "neutral",
   renderChevron,
   style,
 }: AgentToolDisclosureProps) {
   const { colors, typography } = useAgentUiTheme();
-  const [isOpen, setOpen] = useState(defaultExpanded);
+  const { isOpen, toggle } = useAgentDisclosure(defaultExpanded, part);
   const disabled = Children.toArray(children).length === 0;
   const expanded = isOpen && !disabled;
   const secondary = { color: colors.textSecondary };
@@ -49,7 +53,7 @@ export const AgentToolDisclosure = memo(function AgentToolDisclosure({
         disabled={disabled}
         aria-expanded={disabled ? undefined : expanded}
         aria-busy={tone === "running"}
-        onPress={() => setOpen(!isOpen)}
+        onPress={toggle}
         style={({ pressed }) => [
           styles.header,
           pressed && { backgroundColor: colors.surfacePressed },

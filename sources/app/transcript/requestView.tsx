@@ -5,7 +5,6 @@ import {
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
-import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -48,8 +47,7 @@ export function useRequestFold(content: RequestContent | null): RequestFold {
     isLong,
     isFolded: isLong && !isUnfolded,
     toggle() {
-      // The browser's list notices by itself what unfolds.
-      if (isNativeBuild && !isUnfolded) signalReaderIntent();
+      if (!isUnfolded) signalReaderIntent();
       setUnfolded(!isUnfolded);
     },
     onLayout: ({ nativeEvent }) => setHeight(nativeEvent.layout.height),

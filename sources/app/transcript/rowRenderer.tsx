@@ -71,7 +71,7 @@ const WorkRow = memo(function WorkRow({
     <View style={agentMessageRowStyles.row}>
       <View style={[agentMessageRowStyles.content, styles.column]}>
         <SpeakerFrame {...frame} message={message}>
-          <WorkItem item={item} opensBursts={isLive} />
+          <WorkItem item={item} isLive={isLive} />
         </SpeakerFrame>
       </View>
     </View>

@@ -273,6 +273,31 @@ test("finished work follows its answer, folded unless it is a lone call", () => 
   screen.getByRole("button", { name: "Read 2 files" });
 });
 
+test("what the reader opened stays open and in its place until the list follows again", async () => {
+  const { show, store, container } = open();
+  const setBusy = (isBusy: boolean) =>
+    act(() => store.applySessions([{ id: "s1", thinking: isBusy, turnInFlight: isBusy }]));
+  const command = (id: string) => [
+    toolStart(id, "znv_bash", { command: `make ${id}` }),
+    toolEnd(id, { stdout: `<output of ${id}>` }),
+  ];
+  setBusy(true);
+  const records = [userText("Build"), ...command("a"), ...command("b")];
+  show(...records);
+  await press(/make a/);
+  const output = screen.getByText("<output of a>");
+  records.push(...command("c"), ...command("d"), agentText("<answer>"));
+  show(...records);
+  setBusy(false);
+  expect(output.isConnected).toBe(true);
+  expect(container.textContent).toMatch(/output of a.*make d.*<answer>/s);
+
+  await press("Jump to latest message");
+  expect(container.textContent).toMatch(/<answer>.*Ran 4 commands/s);
+  await press("Ran 4 commands");
+  screen.getByText("<output of a>");
+});
+
 test("an edit shows its diff, and allowing all edits also sets the session's mode", async () => {
   const setPermissionMode = vi.fn(async () => {});
   const { show } = open({ allowPermission: async () => {}, setPermissionMode });

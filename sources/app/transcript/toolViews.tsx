@@ -96,8 +96,9 @@ function EditView({ tool }: AgentToolViewProps): ReactNode {
   // Many separate diffs would freeze the screen.
   if (edits.length === 0 || edits.length > MAX_DIFFS || tool.state === "error")
     return <OneLineView tool={tool} />;
-  return byPosition(edits, ({ isWholeFile, replacesAll, ...edit }) => (
+  return byPosition(edits, ({ isWholeFile, replacesAll, ...edit }, index) => (
     <AgentDiffDisclosure
+      part={`edit ${index}`}
       {...edit}
       kindLabel={isWholeFile ? "write" : replacesAll ? "replace all" : "edit"}
       showLineNumbers={isWholeFile}

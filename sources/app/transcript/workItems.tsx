@@ -1,6 +1,8 @@
 /** The work of a turn: reasoning, commentary, and tool calls in their groups. */
 import {
   type AgentChatMessage,
+  AgentDisclosureOwner,
+  type AgentDisplayGroup,
   type AgentDisplayItem,
   AgentReasoningDisclosure,
   AgentReasoningText,
@@ -8,124 +10,154 @@ import {
   type AgentToolCallMessage,
   AgentToolGroupBlock,
   type AgentTurnWork,
-  getAgentGroupedToolsLabel,
-  getAgentGroupedToolsStatus,
   getAgentMixedToolsLabel,
   getAgentMixedToolsStatus,
   isDisplayGroup,
   isToolCallMessage,
+  isTurnWork,
   isVisibleAgentDisplayItem,
   shouldShowAgentThinking,
+  turnWorkLeadMessage,
+  useAgentOpenedParts,
+  useAgentTranscriptIsFollowing,
   useAgentUiSetting,
 } from "@zanvo/zoda/agentChat";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { memo, type ReactElement, type ReactNode } from "react";
+import { memo, type ReactElement, type ReactNode, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { MarkdownView } from "./markdownView";
 import { ToolCall } from "./toolCall";
 import { renderChevron, ToolRail } from "./toolRail";
 
+export interface WorkItemProps {
+  readonly item: AgentDisplayItem;
+  /** The agent is still at it. */
+  readonly isLive?: boolean;
+}
+
+export const WorkItem = memo(function WorkItem({ item, isLive = false }: WorkItemProps): ReactNode {
+  if (isTurnWork(item)) return <TurnWork work={item} isLive={isLive} />;
+  return (
+    <AgentDisclosureOwner value={identityOf(item)}>
+      {isDisplayGroup(item) ? (
+        <FoldedCalls group={item} />
+      ) : isToolCallMessage(item) ? (
+        <ToolCall tool={item.tool} />
+      ) : (
+        <WorkText message={item} />
+      )}
+    </AgentDisclosureOwner>
+  );
+});
+
 /** Once the answer is there, the work behind it folds into one line. */
-export function TurnWork({
+function TurnWork({
   work,
   isLive,
 }: {
   readonly work: AgentTurnWork;
   readonly isLive: boolean;
 }): ReactElement {
+  const isListed = useIsListed(isLive);
   const calls = work.items.flatMap(callsOf);
   // A lone call is one line already.
   const isLoneCall = work.items.length === 1 && work.items[0] === calls[0];
-  if (!work.answer || calls.length === 0 || isLoneCall)
-    return <>{renderItems(work.items, isLive)}</>;
+  if (isListed || !work.answer || calls.length === 0 || isLoneCall)
+    return <WorkLines items={work.items} opensBursts={isListed} />;
   return (
-    <ToolRail status="work">
-      <AgentToolGroupBlock
-        bare
-        title={getAgentMixedToolsLabel({ items: calls })}
-        renderChevron={renderChevron}
-      >
-        <View style={styles.folded}>{renderItems(work.items, true)}</View>
-      </AgentToolGroupBlock>
-    </ToolRail>
+    <AgentDisclosureOwner value={identityOf(work)}>
+      <ToolRail status="work">
+        <AgentToolGroupBlock
+          bare
+          title={getAgentMixedToolsLabel({ items: calls })}
+          renderChevron={renderChevron}
+        >
+          <View style={styles.folded}>
+            <WorkLines items={work.items} opensBursts />
+          </View>
+        </AgentToolGroupBlock>
+      </ToolRail>
+    </AgentDisclosureOwner>
   );
 }
 
-function callsOf(item: AgentDisplayItem): AgentToolCallMessage[] {
-  if (!isDisplayGroup(item)) return isToolCallMessage(item) ? [item] : [];
-  const entries: readonly AgentDisplayItem[] = "items" in item ? item.items : item.tools;
-  return entries.flatMap(callsOf);
+/** Work that was live folds only while the list follows. Else the reader may be in the middle of it. */
+function useIsListed(isLive: boolean): boolean {
+  const isFollowing = useAgentTranscriptIsFollowing();
+  const [isListed, setListed] = useState(isLive);
+  if (isListed !== isLive && (isLive || isFollowing)) setListed(isLive);
+  return isListed;
 }
 
-function renderItems(items: readonly AgentDisplayItem[], opensBursts: boolean): ReactNode {
-  return items.map((item) => <WorkItem key={item.id} item={item} opensBursts={opensBursts} />);
-}
-
-export interface WorkItemProps {
-  readonly item: AgentDisplayItem;
-  /** Lists the calls of a burst instead of folding them: while they run, and inside another fold. */
-  readonly opensBursts?: boolean;
-}
-
-export const WorkItem = memo(function WorkItem({
-  item,
-  opensBursts = false,
-}: WorkItemProps): ReactNode {
-  if (!isDisplayGroup(item)) {
-    return isToolCallMessage(item) ? <ToolCall tool={item.tool} /> : <WorkText message={item} />;
-  }
-  switch (item.kind) {
-    case "grouped-tools":
-      return (
-        <FoldedCalls
-          title={getAgentGroupedToolsLabel(item)}
-          status={getAgentGroupedToolsStatus(item)}
-          entries={item.tools}
-        />
-      );
-    case "mixed-tools":
-      if (opensBursts) return renderItems(item.items, true);
-      return (
-        <FoldedCalls
-          title={getAgentMixedToolsLabel(item)}
-          status={getAgentMixedToolsStatus(item)}
-          entries={item.items}
-        />
-      );
-    case "reasoning-step":
-      return renderItems([item.thinking, ...item.tools], opensBursts);
-    case "tool-step":
-      return renderItems([item.message, ...item.tools], opensBursts);
-    case "turn-work":
-      return <TurnWork work={item} isLive={opensBursts} />;
-  }
-});
-
-function FoldedCalls({
-  title,
-  status,
-  entries,
+function WorkLines({
+  items,
+  opensBursts,
 }: {
-  readonly title: string;
-  readonly status: string;
-  readonly entries: readonly AgentDisplayItem[];
-}): ReactElement {
+  readonly items: readonly AgentDisplayItem[];
+  /** Lists the calls of a burst instead of folding them: while they run, and inside another fold. */
+  readonly opensBursts: boolean;
+}): ReactNode {
+  const openedParts = useAgentOpenedParts();
+
+  /** Only the lines are rendered, not the groups around them, so regrouping leaves a line in place. */
+  function linesOf(item: AgentDisplayItem): readonly AgentDisplayItem[] {
+    if (!isDisplayGroup(item)) return [item];
+    const isFold = item.kind === "grouped-tools" || (item.kind === "mixed-tools" && !opensBursts);
+    return isFold && !wasOpenedUnfolded(item) ? [item] : entriesOf(item).flatMap(linesOf);
+  }
+
+  /** What the reader opened before its group formed must not vanish in the group. */
+  function wasOpenedUnfolded(group: AgentDisplayGroup): boolean {
+    return openedParts?.get(identityOf(group), "") === undefined && holdsOpened(group);
+  }
+
+  function holdsOpened(group: AgentDisplayGroup): boolean {
+    return entriesOf(group).some(
+      (entry) =>
+        openedParts?.hasOpen(identityOf(entry)) || (isDisplayGroup(entry) && holdsOpened(entry)),
+    );
+  }
+
+  return items.flatMap(linesOf).map((line) => <WorkItem key={identityOf(line)} item={line} />);
+}
+
+function callsOf(item: AgentDisplayItem): AgentToolCallMessage[] {
+  if (isDisplayGroup(item)) return entriesOf(item).flatMap(callsOf);
+  return isToolCallMessage(item) ? [item] : [];
+}
+
+function entriesOf(group: AgentDisplayGroup): readonly AgentDisplayItem[] {
+  switch (group.kind) {
+    case "reasoning-step":
+      return [group.thinking, ...group.tools];
+    case "tool-step":
+      return [group.message, ...group.tools];
+    case "grouped-tools":
+      return group.tools;
+    default:
+      return group.items;
+  }
+}
+
+/** Unlike a group's own id, it stays the same when the group becomes part of another one. */
+function identityOf(item: AgentDisplayItem): string {
+  return isDisplayGroup(item) ? `${item.kind}:${turnWorkLeadMessage(item)?.id}` : item.id;
+}
+
+function FoldedCalls({ group }: { readonly group: AgentDisplayGroup }): ReactElement {
+  const calls = { items: callsOf(group) };
   return (
-    <ToolRail status={status}>
+    <ToolRail status={getAgentMixedToolsStatus(calls)}>
       <AgentToolBurstBlock
         bare
-        title={title}
-        tools={entries}
-        keyExtractor={idOf}
+        title={getAgentMixedToolsLabel(calls)}
+        tools={entriesOf(group)}
+        keyExtractor={identityOf}
         renderTool={renderEntry}
         renderChevron={renderChevron}
       />
     </ToolRail>
   );
-}
-
-function idOf(item: AgentDisplayItem): string {
-  return item.id;
 }
 
 function renderEntry(item: AgentDisplayItem): ReactElement {
