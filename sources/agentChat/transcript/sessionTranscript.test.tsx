@@ -32,7 +32,9 @@ describe.each([
     const renderMessage = vi.fn(({ message }: AgentMessageRenderArgs) => (
       <Row id={message.id} useIntent={useAgentTranscriptReaderIntent} />
     ));
-    const renderFooter = ({ streaming }: AgentDisplaySnapshot) => <Text>{streaming?.text}</Text>;
+    const renderFooter = vi.fn(({ streaming }: AgentDisplaySnapshot) => (
+      <Text>{streaming?.text}</Text>
+    ));
     const onStuckToBottomChange = vi.fn();
     const chat = createTestChat({ messages: [userText("question"), agentText("answer")] });
     const view = (sessionId: string) => (
@@ -47,6 +49,7 @@ describe.each([
     return {
       chat,
       renderMessage,
+      renderFooter,
       onStuckToBottomChange,
       switchSession: () => rerender(view("second")),
     };
@@ -61,6 +64,13 @@ describe.each([
 
     act(() => chat.append(userText("next")));
     await screen.findByText("next");
+  });
+
+  test("a change of another session renders nothing", async () => {
+    const { chat, renderMessage, renderFooter } = await open();
+    const before = [renderMessage.mock.calls.length, renderFooter.mock.calls.length];
+    act(() => chat.change({}));
+    expect([renderMessage.mock.calls.length, renderFooter.mock.calls.length]).toEqual(before);
   });
 
   test("the newest row is at the bottom, and rows follow the session and the settings", async () => {

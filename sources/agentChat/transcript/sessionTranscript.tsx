@@ -3,6 +3,7 @@
  * second and reaches only the header and the footer; the rows never see it change.
  */
 import {
+  memo,
   type ReactElement,
   type ReactNode,
   useCallback,
@@ -47,6 +48,9 @@ export interface AgentSessionTranscriptProps<Item>
   readonly renderFooter?: (state: AgentTranscriptSnapshot<Item>) => ReactNode;
 }
 
+/** `memo` drops the type parameter. */
+const MemoTranscript = memo(AgentTranscript) as typeof AgentTranscript;
+
 export function AgentSessionTranscript<Item>({
   sessionId,
   mapItems,
@@ -72,14 +76,18 @@ export function AgentSessionTranscript<Item>({
     [renderItem, rowState],
   );
 
+  const header = useMemo(() => renderHeader?.(chromeState), [renderHeader, chromeState]);
+  const footer = useMemo(() => renderFooter?.(chromeState), [renderFooter, chromeState]);
+
+  // The runtime also announces the changes of other sessions, and those end here.
   return (
-    <AgentTranscript
+    <MemoTranscript
       {...list}
       initialScrollKey={sessionId}
       items={rowState.items}
       renderItem={renderRow}
-      header={renderHeader?.(chromeState)}
-      footer={renderFooter?.(chromeState)}
+      header={header}
+      footer={footer}
     />
   );
 }

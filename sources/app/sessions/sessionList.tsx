@@ -8,10 +8,11 @@ import {
   useResourceLoadState,
 } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
+import type { Session } from "@zanvo/zoda/records/session";
 import { rememberSessionBaselines } from "@zanvo/zoda/sessionMarks/readMarkers";
 import { Button, EmptyLine, IconButton, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, useEffect, useMemo, useState } from "react";
+import { type ReactElement, useCallback, useEffect, useMemo, useState } from "react";
 import { FlatList, StyleSheet, View } from "react-native";
 import { ActivityButton } from "../activity/activityButton";
 import { PaneHeader, PaneSection } from "../paneHeader";
@@ -36,6 +37,12 @@ export function SessionList({
   );
   useEffect(() => rememberSessionBaselines(sessions), [sessions]);
   const now = useMinuteClock();
+  const renderItem = useCallback(
+    ({ item }: { readonly item: Session }) => (
+      <SessionRow session={item} isOpen={item.id === openSessionId} now={now} />
+    ),
+    [openSessionId, now],
+  );
   return (
     <>
       <PaneHeader title="Zanvo Zoda" subtitle={account?.accountName}>
@@ -51,10 +58,8 @@ export function SessionList({
       </PaneHeader>
       <FlatList
         data={sessions}
-        keyExtractor={({ id }) => id}
-        renderItem={({ item }) => (
-          <SessionRow session={item} isOpen={item.id === openSessionId} now={now} />
-        )}
+        keyExtractor={idOf}
+        renderItem={renderItem}
         initialNumToRender={16}
         ListHeaderComponent={ListHead}
         ListEmptyComponent={<NoSessions awaitsKeys={awaitsKeys} />}
@@ -62,6 +67,10 @@ export function SessionList({
       />
     </>
   );
+}
+
+function idOf({ id }: Session): string {
+  return id;
 }
 
 function ListHead(): ReactElement {
