@@ -9,6 +9,7 @@ import {
 } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import type { Session } from "@zanvo/zoda/records/session";
+import type { ResourceLoadState } from "@zanvo/zoda/records/storeSnapshot";
 import { rememberSessionBaselines } from "@zanvo/zoda/sessionMarks/readMarkers";
 import { Button, EmptyLine, IconButton, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -78,6 +79,7 @@ function ListHead(): ReactElement {
   const machines = useAllMachines({ includeOffline: true });
   const workspaces = useAllWorkspaces();
   const { status } = useResourceLoadState("sessions");
+  const hasFailed = useFailureUntilReady(status);
   return (
     <View>
       <PaneSection title="Machines" />
@@ -93,7 +95,7 @@ function ListHead(): ReactElement {
         <EmptySection text="No workspace yet. Add one on your computer." />
       )}
       <PaneSection title="Sessions" />
-      {status === "error" && (
+      {hasFailed && (
         <View style={styles.failure}>
           <Notice
             live
@@ -103,6 +105,7 @@ function ListHead(): ReactElement {
               <Button
                 label="Try again"
                 size="sm"
+                loading={status !== "error"}
                 onPress={() => quietly(sessions.refreshSessions)}
               />
             }
@@ -131,6 +134,14 @@ function EmptySection({ text }: { readonly text: string }): ReactElement {
       <EmptyLine>{text}</EmptyLine>
     </View>
   );
+}
+
+/** A failed list is read again by itself, and its notice must not come and go with each attempt. */
+function useFailureUntilReady(status: ResourceLoadState["status"]): boolean {
+  const [hasFailed, setHasFailed] = useState(false);
+  const failsNow = status === "error" || (hasFailed && status === "loading");
+  if (failsNow !== hasFailed) setHasFailed(failsNow);
+  return failsNow;
 }
 
 /** Keeps the rows' ages current. */
