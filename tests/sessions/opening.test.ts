@@ -1,6 +1,13 @@
 /** What the start of a client reads, and in which order. */
 import { expect, test } from "vitest";
-import { createClient, openClient, openPlatform, PATIENCE_MS } from "./testing/testClient";
+import { unavailableResponse } from "../../dev/platform/testing/testPlatform";
+import {
+  createClient,
+  eventually,
+  openClient,
+  openPlatform,
+  PATIENCE_MS,
+} from "./testing/testClient";
 
 const isList = ({ method, path }: { method: string; path: string }) =>
   method === "GET" && path === "/v1/sessions";
@@ -20,6 +27,24 @@ test("a start reads the list once, and misses nothing that happens meanwhile", a
   expect(startedMeanwhile).toHaveLength(1);
   expect(platform.requests.filter(isList)).toHaveLength(1);
   expect(client.errors).toEqual([]);
+});
+
+test("the shown session loads although the first read of its key and that of the list fail", async () => {
+  const platform = await openPlatform();
+  const account = await platform.createAccount();
+  const id = await account.startSession();
+  const failed = new Set<string>();
+  platform.interceptRequests((request, proceed) => {
+    const { pathname } = new URL(request.url);
+    if (!pathname.startsWith("/v1/sessions") || failed.has(pathname)) return proceed();
+    failed.add(pathname);
+    return unavailableResponse();
+  });
+  const client = createClient(account);
+  client.open().catch(() => undefined);
+  await eventually(() => expect(client.session(id)).toBeDefined());
+  await client.show(id);
+  expect(failed.size).toBe(2);
 });
 
 test(

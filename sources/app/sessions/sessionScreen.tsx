@@ -26,12 +26,12 @@ export interface SessionScreenProps {
 export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): ReactElement {
   const session = useSession(sessionId);
   const workspace = useWorkspace(session?.workspaceId);
-  // The host loads no transcript before it has the session list, which holds the sessions' keys.
+  // The transcript has no failure of its own before its session's key could be read.
   const isHeldUp = useZanvoZodaStorage(
     ({ resourceStates, sessionMessages }) =>
       resourceStates.sessions.status === "error" && !sessionMessages.get(sessionId)?.isLoaded,
   );
-  useReportedVisible(isHeldUp ? null : sessionId);
+  useReportedVisible(sessionId);
   useMarkedRead(sessionId, session && !isHeldUp ? sessionActivityMarker(session) : null);
   return (
     <>
@@ -67,11 +67,10 @@ export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): Re
 }
 
 /** The host loads a visible session's transcript and keeps it up to date. */
-function useReportedVisible(sessionId: string | null): void {
+function useReportedVisible(sessionId: string): void {
   const { sessions } = useZanvoZodaHost();
   const viewId = useId();
   useEffect(() => {
-    if (sessionId === null) return;
     sessions.onSessionVisible(sessionId, viewId);
     return () => sessions.onSessionHidden(sessionId, viewId);
   }, [sessions, sessionId, viewId]);

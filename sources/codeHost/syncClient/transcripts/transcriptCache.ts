@@ -73,12 +73,14 @@ export class TranscriptCache {
     );
   }
 
-  /** Whether a loaded transcript lacks rows that the server has, or a wanted one failed to load. */
+  /** Whether a loaded transcript lacks rows that the server has, or a visible one is not even loading. */
   lagsBehind(sessionId: string, newestSeq: number): boolean {
     const hydration = this.hydration(sessionId);
-    const hasFailed = this.core.state.sessionMessages.get(sessionId)?.loadState.status === "error";
-    if (!hydration) return hasFailed && this.visibleTranscriptSessions.has(sessionId);
-    return hasFailed || hydration.maxSeq < newestSeq;
+    if (hydration) {
+      const entry = this.core.state.sessionMessages.get(sessionId);
+      return entry?.loadState.status === "error" || hydration.maxSeq < newestSeq;
+    }
+    return this.visibleTranscriptSessions.has(sessionId) && !this.loadingMessages.has(sessionId);
   }
 
   /** The sessions whose transcripts are loaded, loading or waiting to load. */
