@@ -6,6 +6,7 @@ import {
   useAllSessions,
   useAllWorkspaces,
   useResourceLoadState,
+  useZanvoZodaStorage,
 } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import type { Session } from "@zanvo/zoda/records/session";
@@ -21,6 +22,8 @@ import { MachineRow } from "./machineRow";
 import { SessionRow } from "./sessionRow";
 import { WorkspaceRow } from "./workspaceRow";
 
+const NO_IDS: readonly string[] = [];
+
 export function SessionList({
   openSessionId,
 }: {
@@ -28,13 +31,10 @@ export function SessionList({
 }): ReactElement {
   const account = useZanvoZodaHost().ui?.accountSession;
   const allSessions = useAllSessions();
-  const { status } = useResourceLoadState("sessions");
-  // The list brings the keys. Until then no session has a title, and each would show as its id.
-  const awaitsKeys =
-    status !== "ready" && allSessions.length > 0 && allSessions.every(({ metadata }) => !metadata);
+  const undecrypted = useUndecryptedSessions();
   const sessions = useMemo(
-    () => (awaitsKeys ? [] : allSessions.filter(({ archived }) => !archived)),
-    [allSessions, awaitsKeys],
+    () => allSessions.filter(({ id, archived }) => !archived && !undecrypted.has(id)),
+    [allSessions, undecrypted],
   );
   useEffect(() => rememberSessionBaselines(sessions), [sessions]);
   const now = useMinuteClock();
@@ -63,7 +63,9 @@ export function SessionList({
         renderItem={renderItem}
         initialNumToRender={16}
         ListHeaderComponent={ListHead}
-        ListEmptyComponent={<NoSessions awaitsKeys={awaitsKeys} />}
+        ListFooterComponent={
+          <ListFoot isEmpty={sessions.length === 0} isIncomplete={undecrypted.size > 0} />
+        }
         contentContainerStyle={styles.list}
       />
     </>
@@ -116,10 +118,16 @@ function ListHead(): ReactElement {
   );
 }
 
-function NoSessions({ awaitsKeys }: { readonly awaitsKeys: boolean }): ReactElement | null {
+function ListFoot({
+  isEmpty,
+  isIncomplete,
+}: {
+  readonly isEmpty: boolean;
+  readonly isIncomplete: boolean;
+}): ReactElement | null {
   const { status } = useResourceLoadState("sessions");
-  if (status === "error") return null;
-  if (!awaitsKeys && (status === "ready" || status === "refreshing"))
+  if (status === "error" || !(isEmpty || isIncomplete)) return null;
+  if (!isIncomplete && (status === "ready" || status === "refreshing"))
     return <EmptySection text="No sessions yet." />;
   return (
     <View style={styles.loading}>
@@ -134,6 +142,18 @@ function EmptySection({ text }: { readonly text: string }): ReactElement {
       <EmptyLine>{text}</EmptyLine>
     </View>
   );
+}
+
+/** The list brings the keys. Until then these sessions have no titles, and each would show as its id. */
+function useUndecryptedSessions(): ReadonlySet<string> {
+  const ids = useZanvoZodaStorage(({ resourceStates, sessions, sessionMessages }) => {
+    if (resourceStates.sessions.status === "ready") return NO_IDS;
+    return [...sessions.values()]
+      .filter(({ agentState }) => !agentState)
+      .map(({ id }) => id)
+      .filter((id) => sessionMessages.get(id)?.loadState.status !== "unreadable");
+  });
+  return useMemo(() => new Set(ids), [ids]);
 }
 
 /** A failed list is read again by itself, and its notice must not come and go with each attempt. */
