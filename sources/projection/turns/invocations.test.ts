@@ -50,7 +50,7 @@ describe("pairing", () => {
       { state: "completed", exitNote: "no match" },
     ],
     ["a later turn", [agentText("a", { turn: "t2" })], left],
-    ["answered input", [userText("a"), agentText("b")], left],
+    ["a message that steers its turn", [userText("a"), agentText("b")], { state: "running" }],
     [
       "a failed turn",
       [notice("turn.failed", "error", "No")],
@@ -64,6 +64,21 @@ describe("pairing", () => {
     ],
   ])("a call followed by %s", (_name, records, tool) => {
     expect(invocationsOf(bash("c", "grep x"), ...records)[0]?.tool).toMatchObject(tool);
+  });
+
+  it("gives up a call without a turn once newer input was answered", () => {
+    const unbound = event({ t: "tool-call-start", call: "c", name: "znv_bash" }, { turn: null });
+    expect(invocationsOf(unbound, userText("a"))[0]?.tool?.state).toBe("running");
+    expect(invocationsOf(unbound, userText("a"), agentText("b"))[0]?.tool).toMatchObject(left);
+  });
+
+  it.each([
+    ["answered", "completed"],
+    ["cancelled", "stopped"],
+    ["superseded", "stopped"],
+  ])("shows a question that was %s as %s", (state, shown) => {
+    const [question] = invocationsOf(toolStart("q", "znv_ask"), toolEnd("q", { state }));
+    expect(question?.tool?.state).toBe(shown);
   });
 
   it("leaves a call running when its turn's error came before it", () => {

@@ -2,8 +2,14 @@
 import type { StoreMessage, StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { benignExitNote } from "../messages/commandOutcome";
 import { type Draft, setIfPresent } from "../messages/fieldReaders";
-import { isGateTool, isUserMessage, PERMISSION_GATE_TOOL } from "../messages/sessionEnvelope";
+import {
+  isGateTool,
+  isUserMessage,
+  PERMISSION_GATE_TOOL,
+  QUESTION_TOOL,
+} from "../messages/sessionEnvelope";
 import { mergeGate } from "./gateOutcomes";
+import { saysUnanswered } from "./structuredQuestion";
 import {
   attachToolApprovals,
   pendingToolApproval,
@@ -34,8 +40,9 @@ export function buildInvocations(
     if (!start) return null;
     const terminal = terminalTurns.get(start.turn);
     if (terminal) return terminal.createdAt >= start.createdAt ? terminal : null;
-    const laterTurnBegan = Boolean(start.turn) && start.turn !== latestTurn;
-    const leftBehind = !end && (runnerGone || laterTurnBegan || answeredInputOrder > startOrder);
+    // A user can steer a running turn, so an answer to newer input closes only calls without a turn.
+    const movedOn = start.turn ? start.turn !== latestTurn : answeredInputOrder > startOrder;
+    const leftBehind = !end && (runnerGone || movedOn);
     if (!leftBehind) return null;
     return { createdAt: start.createdAt, result: TOOL_STOPPED_RESULT, stopped: false };
   };
@@ -84,6 +91,9 @@ function mergeGroup(group: ToolCallGroup, closing: CallClosing | null): StoreMes
   tool.createdAt = start?.tool.createdAt ?? base.createdAt;
   tool.completedAt = end?.tool.completedAt ?? closing?.createdAt ?? null;
   setIfPresent(tool, "description", start?.tool.description);
+  if (name === QUESTION_TOOL && tool.state === "completed" && saysUnanswered(tool.result)) {
+    tool.state = "stopped";
+  }
   const exitNote = end && tool.state === "error" && benignExitNote(commandOf(input), tool.result);
   if (exitNote) {
     tool.state = "completed";

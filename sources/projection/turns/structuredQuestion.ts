@@ -109,10 +109,18 @@ function isValidOffer(
   return choices.some(({ id }) => id === recommendedChoiceId);
 }
 
+/** Whether the result of a question says that nobody answered it. */
+export function saysUnanswered(result: unknown): boolean {
+  const { state } = recordOf(result);
+  return state === "cancelled" || state === "stale" || STALE_RESULT_STATES.has(state);
+}
+
 function questionState({ state }: UnknownRecord, tool: UnknownRecord): StructuredQuestion["state"] {
   if (state === "pending" || state === "answered" || state === "cancelled" || state === "stale") {
     return state;
   }
-  const over = STALE_RESULT_STATES.has(state) || FINISHED_TOOL_STATES.has(textOf(tool, "state"));
+  const toolState = textOf(tool, "state");
+  const wasStopped = toolState === "stopped" && tool.result != null;
+  const over = STALE_RESULT_STATES.has(state) || FINISHED_TOOL_STATES.has(toolState) || wasStopped;
   return over ? "stale" : "pending";
 }
