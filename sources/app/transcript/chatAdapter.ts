@@ -5,21 +5,10 @@ import type {
   AgentChatSettings,
   AgentStreamingText,
 } from "@zanvo/zoda/agentChat";
-import {
-  asRecord,
-  isFilledText,
-  nullableString,
-  textOf,
-  type UnknownRecord,
-} from "@zanvo/zoda/lib/records";
+import { asRecord, isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { visibleStreamingText } from "@zanvo/zoda/projection/messages/hiddenContent";
 import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/workflowRailPresentation";
-import { buildInvocations } from "@zanvo/zoda/projection/turns/invocations";
-import {
-  pendingPermissionGates,
-  resolvedPermissionGateIds,
-} from "@zanvo/zoda/projection/turns/permissionGates";
-import { eventKindOf } from "@zanvo/zoda/projection/turns/toolCallGroups";
+import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 
@@ -43,7 +32,7 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
       isLoaded: boolean,
       commandRuntime: unknown,
     ): AgentChatMessages => ({
-      messages: applyWorkflowRailPresentation(withMergedCalls(messages), commandRuntime),
+      messages: applyWorkflowRailPresentation(shownRows(messages), commandRuntime),
       isLoaded,
     }),
   );
@@ -73,17 +62,17 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
 }
 
 /** The store keeps the start, the end and the gate of a call apart; the transcript shows one row. */
-function withMergedCalls(messages: readonly StoreMessage[]): StoreMessage[] {
-  const settled = new Set(resolvedPermissionGateIds(messages));
-  const merged = buildInvocations(messages.filter(isShown)).map((message) =>
-    withoutSettledRequest(message, settled),
-  );
-  return withUniqueIds([...merged.filter(takesRoom), ...unattachedGates(messages, merged)]);
+function shownRows(messages: readonly StoreMessage[]): StoreMessage[] {
+  const transcript = readTranscript(messages);
+  return withUniqueIds([
+    ...transcript.invocations.filter(isShown),
+    ...transcript.unattachedGates(),
+  ]);
 }
 
 /** A blank text renders nothing, so a run of them would fill the list's window with an empty page. */
-function takesRoom({ kind, text }: StoreMessage): boolean {
-  return kind !== "agent-text" || isFilledText(text);
+function isShown({ kind, text }: StoreMessage): boolean {
+  return SHOWN_KINDS.has(kind) && (kind !== "agent-text" || isFilledText(text));
 }
 
 /** The agent chooses the ids, and React repeats or reorders rows that share a key. */
@@ -95,49 +84,6 @@ function withUniqueIds(messages: readonly StoreMessage[]): StoreMessage[] {
     taken.add(id);
     return id === message.id ? message : { ...message, id };
   });
-}
-
-/** A plan review keeps its pending permission after its turn failed or was stopped. */
-function withoutSettledRequest(message: StoreMessage, settled: ReadonlySet<string>): StoreMessage {
-  const { tool } = message;
-  if (tool?.permission?.status !== "pending" || !settled.has(tool.permission.id)) return message;
-  const permission = { ...tool.permission, status: "cancelled" };
-  return { ...message, tool: { ...tool, state: "stopped", permission } };
-}
-
-function isShown({ kind, text }: StoreMessage): boolean {
-  return SHOWN_KINDS.has(kind) && typeof (text ?? "") === "string";
-}
-
-/** A gate whose call is not in the transcript gets a row of its own, or nobody could answer it. */
-function unattachedGates(
-  messages: readonly StoreMessage[],
-  merged: readonly StoreMessage[],
-): StoreMessage[] {
-  return pendingPermissionGates(messages)
-    .filter(({ id }) => !merged.some(({ tool }) => tool?.permission?.id === id))
-    .map(({ id, toolName, toolInput, toolDescription, agentId, createdAt, expiresAt }) => {
-      // The id gives only the kind of tool, and a repeated start replaces what the first asked for.
-      const start = messages.findLast(
-        (message) => message.tool?.id === id && eventKindOf(message) === "tool-call-start",
-      );
-      const description = nullableString(start?.tool?.description) ?? toolDescription;
-      const input = start?.tool?.input ?? toolInput;
-      return {
-        id,
-        seq: null,
-        createdAt,
-        kind: "tool-call",
-        agent: agentId,
-        tool: {
-          id,
-          name: textOf(asRecord(start?.content), "title") ?? toolName,
-          state: "running",
-          input,
-          permission: { id, status: "pending", expiresAt, description, arguments: input },
-        },
-      };
-    });
 }
 
 function memoizeLast<Arguments extends readonly unknown[], Result>(

@@ -1,7 +1,7 @@
 /** Connects the permission footer to the host's session operations. */
 import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
-import { pendingPermissionGates } from "@zanvo/zoda/projection/turns/permissionGates";
+import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { SessionMessagesEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE } from "@zanvo/zoda/store/planReviews";
 
@@ -30,9 +30,8 @@ export function createPermissionHandlers({
       const transcript = await settledTranscript(store, sessionId);
       if (transcript?.loadState.status !== "ready")
         throw new Error("The transcript could not be read.");
-      const isPending = pendingPermissionGates(transcript.messages).some(
-        ({ id }) => id === requestId,
-      );
+      const pending = readTranscript(transcript.messages).pendingGates();
+      const isPending = pending.some(({ id }) => id === requestId);
       return isPending ? "pending" : "not-pending";
     },
   };

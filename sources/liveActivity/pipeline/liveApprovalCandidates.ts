@@ -8,11 +8,7 @@ import {
 import { isZanvoLiveCandidateSession } from "@zanvo/zoda/notifications/live/liveSnapshot";
 import type { ZanvoLiveApprovalCandidate } from "@zanvo/zoda/notifications/live/liveTypes";
 import { isGateTool, PERMISSION_GATE_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
-import { buildInvocations } from "@zanvo/zoda/projection/turns/invocations";
-import {
-  type PendingPermissionGate,
-  pendingPermissionGates,
-} from "@zanvo/zoda/projection/turns/permissionGates";
+import type { PendingPermissionGate } from "@zanvo/zoda/projection/turns/permissionGates";
 import { structuredQuestionFromMessage } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import {
   eventKindOf,
@@ -20,6 +16,10 @@ import {
   type ToolMessage,
 } from "@zanvo/zoda/projection/turns/toolCallGroups";
 import { namesInput } from "@zanvo/zoda/projection/turns/toolValues";
+import {
+  readTranscript,
+  type TranscriptReading,
+} from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { ZanvoZodaStoreState } from "@zanvo/zoda/records/storeSnapshot";
@@ -47,8 +47,6 @@ const PATCHED_FILE =
   /^(?:\*\*\* (?:(?:Add|Update|Delete) File|Move to):|(?:---|\+\+\+) (?:[ab]\/)?|rename (?:from|to) )[ \t]*(.*)$/gm;
 
 type Candidate = Omit<ZanvoLiveApprovalCandidate, "sessionId">;
-
-const invocationsByMessages = new WeakMap<readonly StoreMessage[], readonly StoreMessage[]>();
 
 export function projectZanvoLiveApprovals(
   state: ZanvoZodaStoreState,
@@ -87,8 +85,8 @@ function sessionCandidates(
   messages: readonly StoreMessage[],
   now: number,
 ): Candidate[] {
-  const gates = pendingPermissionGates(messages, now);
-  const invocations = invocationsOf(messages);
+  const transcript = readTranscript(messages);
+  const gates = transcript.pendingGates(now);
   const starts = messages
     .filter(isToolMessage)
     .filter((message) => eventKindOf(message) === "tool-call-start");
@@ -99,19 +97,9 @@ function sessionCandidates(
 
   return mergeByRequestId([
     ...agentStateCandidates(session).filter(({ requestId }) => !isSettled(requestId)),
-    ...gates.map((gate) => gateCandidate(gate, startsOf(gate.id), invocations)),
-    ...questionCandidates(invocations),
+    ...gates.map((gate) => gateCandidate(gate, startsOf(gate.id), transcript)),
+    ...questionCandidates(transcript.invocations),
   ]);
-}
-
-/**
- * Publishing one approval checks it several times, so the invocations are cached until the store
- * replaces the message list. The gates are not cached, because they expire with time.
- */
-function invocationsOf(messages: readonly StoreMessage[]): readonly StoreMessage[] {
-  const invocations = invocationsByMessages.get(messages) ?? buildInvocations(messages);
-  invocationsByMessages.set(messages, invocations);
-  return invocations;
 }
 
 /** Two sources that disagree about a request make it review only. */
@@ -145,7 +133,7 @@ function agentStateCandidates({ agentState }: Session): Candidate[] {
 function gateCandidate(
   gate: PendingPermissionGate,
   starts: readonly ToolMessage[],
-  invocations: readonly StoreMessage[],
+  transcript: TranscriptReading,
 ): Candidate {
   const [first] = starts;
   const tool = first?.text?.trim() ?? "";
@@ -155,7 +143,7 @@ function gateCandidate(
     tool !== "" &&
     isApprovableGateId(gate.id) &&
     !requiresReview(tool, gate.id, gate.toolInput) &&
-    !omitsInputOfItsCall(gate, invocations) &&
+    !omitsInputOfItsCall(gate, transcript) &&
     new Set(starts.map(startIdentity)).size === 1;
   return {
     requestId: gate.id,
@@ -179,10 +167,9 @@ function gateCandidate(
 /** The summary of such a gate names only the tool, so the user would approve a command unseen. */
 function omitsInputOfItsCall(
   { id, toolInput }: PendingPermissionGate,
-  invocations: readonly StoreMessage[],
+  transcript: TranscriptReading,
 ): boolean {
-  const call = invocations.find(({ tool }) => tool?.permission?.id === id);
-  return !namesInput(toolInput) && namesInput(call?.tool?.input);
+  return !namesInput(toolInput) && namesInput(transcript.guardedCall(id)?.tool?.input);
 }
 
 function questionCandidates(invocations: readonly StoreMessage[]): Candidate[] {

@@ -1,4 +1,4 @@
-/** Projects a whole decrypted transcript into what the store keeps of it, in time linear in its rows. */
+/** Projects a decrypted transcript into what the store keeps of it, in time linear in its new rows. */
 import type { DecryptedSessionMessage } from "@zanvo/sync";
 import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
 import type {
@@ -8,6 +8,7 @@ import type {
   StoreMessage,
 } from "@zanvo/zoda/records/storeMessage";
 import type { LatestUsage, TranscriptUsageState } from "@zanvo/zoda/records/usage";
+import { keepSettledTurns, type TurnProcess } from "../settledTurns";
 import { mergeCommandRuntime, readCommandRuntimeFromDecryptedMessage } from "./commandRuntime";
 import type { DraftMessage } from "./envelopeMessage";
 import { type Draft, nonEmptyString, setIfPresent } from "./fieldReaders";
@@ -15,6 +16,7 @@ import { type ForkMessageIdMap, makeForkHistoryInert } from "./forkInertHistory"
 import { readSessionNotificationFromDecryptedMessage } from "./notificationRecords";
 import { mergeProviderStatus, readProviderStatusFromDecryptedMessage } from "./providerStatus";
 import { toStoreMessage } from "./rowMessage";
+import { ROW_TURNS } from "./rowTurns";
 import {
   processZodaUsage,
   readZodaUsageFromDecryptedMessage,
@@ -24,7 +26,7 @@ import {
 import { isTurnClosingNotice, readSessionEnvelope, type TranscriptRows } from "./sessionEnvelope";
 import { TurnLedger } from "./turnLedger";
 import { recordTurnValue, stampUserTurnRoutes } from "./turnRoutes";
-import { projectSessionTurnUsage } from "./turnUsage";
+import { continueTurnUsage, projectSessionTurnUsage } from "./turnUsage";
 
 export interface StoreMessagesProjection {
   readonly messages: readonly StoreMessage[];
@@ -37,30 +39,67 @@ export interface StoreMessagesProjection {
   readonly notifications?: readonly SessionNotification[];
 }
 
+/** A projection, with what the rows after it continue from. */
+interface ProjectedRows {
+  readonly projection: StoreMessagesProjection;
+  readonly usage: Readonly<UsageAccumulator>;
+}
+
+const NO_ROWS: ProjectedRows = {
+  projection: { messages: [], conversationMessagePositions: [], latestUsage: null },
+  usage: { zodaUsage: null, latestUsage: null, turnCompletionTokens: 0 },
+};
+
+export const ROW_PROJECTION: TurnProcess<DecryptedSessionMessage, ProjectedRows, undefined> = {
+  rules: ROW_TURNS,
+  nothing: NO_ROWS,
+  extend(before, rows) {
+    const pass = new ProjectionPass(rows, before);
+    for (const row of rows) pass.add(row);
+    return pass.finish();
+  },
+};
+
+const projectRows = keepSettledTurns(ROW_PROJECTION);
+
 /** Rows at or below the fence were copied by a fork: they are shown, and count for nothing else. */
 export function buildStoreMessages(
   rows: TranscriptRows,
   copiedHistoryFence = 0,
   forkMessageIdMap: ForkMessageIdMap | null = null,
 ): StoreMessagesProjection {
-  if (copiedHistoryFence <= 0) return project(rows);
-  const copied = project(rows.filter((row) => row && row.seq <= copiedHistoryFence));
-  const own = project(rows.filter((row) => row && row.seq > copiedHistoryFence));
-  const copiedTurns = copied.reducerState?.zodaTurnUsage?.turns;
-  const inert = makeForkHistoryInert(copied.messages, copiedTurns, forkMessageIdMap ?? {});
+  const present = rows.filter((row) => row != null);
+  if (copiedHistoryFence <= 0) return projectRows(present, undefined).projection;
+  const copied = projectRows(
+    present.filter(({ seq }) => seq <= copiedHistoryFence),
+    undefined,
+  );
+  const { projection: own } = projectRows(
+    present.filter(({ seq }) => seq > copiedHistoryFence),
+    undefined,
+  );
   return {
     ...own,
-    messages: inert.concat(own.messages),
-    conversationMessagePositions: copied.conversationMessagePositions.concat(
+    messages: inertMessages(copied, forkMessageIdMap).concat(own.messages),
+    conversationMessagePositions: copied.projection.conversationMessagePositions.concat(
       own.conversationMessagePositions,
     ),
   };
 }
 
-function project(rows: TranscriptRows): StoreMessagesProjection {
-  const pass = new ProjectionPass(rows);
-  for (const row of rows) if (row) pass.add(row);
-  return pass.finish();
+const inertCopies = new WeakMap<
+  ProjectedRows,
+  { readonly idMap: ForkMessageIdMap | null; readonly messages: StoreMessage[] }
+>();
+
+/** Copied rows never change, so their messages stay the same objects too. */
+function inertMessages(copied: ProjectedRows, idMap: ForkMessageIdMap | null): StoreMessage[] {
+  const known = inertCopies.get(copied);
+  if (known?.idMap === idMap) return known.messages;
+  const { messages, reducerState } = copied.projection;
+  const inert = makeForkHistoryInert(messages, reducerState?.zodaTurnUsage?.turns, idMap ?? {});
+  inertCopies.set(copied, { idMap, messages: inert });
+  return inert;
 }
 
 class ProjectionPass {
@@ -70,16 +109,18 @@ class ProjectionPass {
   private readonly notifications: SessionNotification[] = [];
   private readonly models = { values: new Map<string, string>(), conflicted: new Set<string>() };
   private readonly efforts = { values: new Map<string, string>(), conflicted: new Set<string>() };
-  private readonly usage: UsageAccumulator = {
-    zodaUsage: null,
-    latestUsage: null,
-    turnCompletionTokens: 0,
-  };
-  private commandRuntime: CommandRuntimeState | null = null;
-  private providerStatus: ProviderStatus | null = null;
+  private readonly usage: UsageAccumulator;
+  private commandRuntime: CommandRuntimeState | null;
+  private providerStatus: ProviderStatus | null;
 
-  constructor(private readonly rows: TranscriptRows) {
+  constructor(
+    private readonly rows: readonly DecryptedSessionMessage[],
+    private readonly before: ProjectedRows,
+  ) {
     this.ledger = new TurnLedger(rows);
+    this.usage = { ...before.usage };
+    this.commandRuntime = before.projection.commandRuntime ?? null;
+    this.providerStatus = before.projection.providerStatus ?? null;
   }
 
   add(row: DecryptedSessionMessage): void {
@@ -105,19 +146,21 @@ class ProjectionPass {
     }
   }
 
-  finish(): StoreMessagesProjection {
+  finish(): ProjectedRows {
     stampUserTurnRoutes(this.messages, this.models.values, this.efforts.values);
     this.ledger.stampWorkflows(this.messages);
+    const before = this.before.projection;
+    const notifications = (before.notifications ?? []).concat(this.notifications);
     const projection: Draft<StoreMessagesProjection> = {
-      messages: this.messages,
-      conversationMessagePositions: this.positions,
+      messages: before.messages.concat(this.messages),
+      conversationMessagePositions: before.conversationMessagePositions.concat(this.positions),
       latestUsage: this.usage.latestUsage,
     };
     setIfPresent(projection, "reducerState", this.reducerState());
     setIfPresent(projection, "commandRuntime", this.commandRuntime);
     setIfPresent(projection, "providerStatus", this.providerStatus);
-    if (this.notifications.length > 0) projection.notifications = this.notifications;
-    return projection;
+    if (notifications.length > 0) projection.notifications = notifications;
+    return { projection, usage: this.usage };
   }
 
   private addNotification(row: DecryptedSessionMessage): void {
@@ -167,7 +210,10 @@ class ProjectionPass {
     const state: Draft<TranscriptUsageState> = {};
     setIfPresent(state, "zodaUsage", this.usage.zodaUsage);
     setIfPresent(state, "latestUsage", this.usage.latestUsage);
-    const turnUsage = projectSessionTurnUsage(this.rows);
+    const turnUsage = continueTurnUsage(
+      this.before.projection.reducerState?.zodaTurnUsage,
+      projectSessionTurnUsage(this.rows),
+    );
     if (turnUsage.observations.length > 0 || turnUsage.turns.size > 0) {
       state.zodaTurnUsage = turnUsage;
     }

@@ -53,6 +53,17 @@ export function projectSessionTurnUsage(rows: TranscriptRows): SessionTurnUsage 
   return { observations: observations.sort((left, right) => left.seq - right.seq), turns };
 }
 
+/** Joins the usage of settled turns with that of the turns after them. */
+export function continueTurnUsage(
+  before: SessionTurnUsage | undefined,
+  after: SessionTurnUsage,
+): SessionTurnUsage {
+  if (!before) return after;
+  const turns = new Map(before.turns);
+  for (const [turn, entry] of after.turns) turns.set(turn, entry);
+  return { observations: before.observations.concat(after.observations), turns };
+}
+
 /** Unlike the general envelope reader, this one needs the agent's role but no envelope id. */
 function agentEnvelope(record: unknown): UnknownRecord | null {
   if (!isRecord(record) || record.role !== "session") return null;

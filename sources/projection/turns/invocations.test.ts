@@ -208,10 +208,11 @@ describe("gates", () => {
     expect(pendingPermissionGates(dismissed)).toEqual([]);
   });
 
-  it("lists the latest waiting gate of each kind, named by its id", () => {
+  it("lists each waiting request once, named by its latest gate", () => {
     const messages = messagesOf(
-      gate(7, "new"),
-      gate(3, "old"),
+      gate(7, "ls"),
+      gate(3, "ls"),
+      gate(5, "rm"),
       gateStart("CODE:znv_edit:/a:1", "x"),
       plan,
       gateStart("odd", "x"),
@@ -221,9 +222,10 @@ describe("gates", () => {
       {
         id: "zoda:bash:7",
         toolName: "znv_bash",
-        toolInput: { command: "new" },
+        toolInput: { command: "ls" },
         agentId: "agent_root",
       },
+      { id: "zoda:bash:5", toolInput: { command: "rm" } },
       { toolName: "znv_edit" },
       { toolName: "zoda_plan_review" },
       { toolName: "tool" },

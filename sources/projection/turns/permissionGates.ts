@@ -1,5 +1,5 @@
 /** Lists the approval gates of a transcript that still wait for the user, and those that are settled. */
-import { nullableString } from "@zanvo/zoda/lib/records";
+import { asRecord, nullableString, stringifyJson, textOf } from "@zanvo/zoda/lib/records";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { type Draft, setIfPresent } from "../messages/fieldReaders";
 import { isGateTool } from "../messages/sessionEnvelope";
@@ -24,41 +24,54 @@ export interface PendingPermissionGate {
   readonly expiresAt?: number;
 }
 
-interface TrackedGate {
+/** A gate with every message about it. */
+export interface TrackedGate {
   readonly first: ToolMessage;
   readonly order: number;
   readonly later: ToolMessage[];
   settled: boolean;
 }
 
-/** Oldest first. Of several gates that ask for the same thing only the latest is listed. */
+/** Oldest first. Of several gates that ask for the very same thing only the latest is listed. */
 export function pendingPermissionGates(
   messages: readonly StoreMessage[],
   now = Date.now(),
 ): PendingPermissionGate[] {
-  const waiting = trackGates(messages)
-    .filter(({ settled }) => !settled)
-    .map(describeGate)
-    .filter(({ expiresAt }) => expiresAt === undefined || expiresAt > now);
-
-  const latestByKey = new Map<string, { id: string; sequence: number }>();
-  for (const { id } of waiting) {
-    const { key, sequence } = splitGateId(id);
-    if (sequence > (latestByKey.get(key)?.sequence ?? -1)) latestByKey.set(key, { id, sequence });
-  }
-  return waiting
-    .filter(({ id }) => latestByKey.get(splitGateId(id).key)?.id === id)
-    .sort((left, right) => left.createdAt - right.createdAt);
+  return pendingGates(trackGates(messages), now).map(toPendingGate);
 }
 
 /** Gates that were answered or whose turn ended; one that merely lapsed is not settled. */
 export function resolvedPermissionGateIds(messages: readonly StoreMessage[]): string[] {
-  return trackGates(messages)
-    .filter(({ settled }) => settled)
-    .map(({ first }) => first.tool.id);
+  return settledGateIds(trackGates(messages));
 }
 
-function trackGates(messages: readonly StoreMessage[]): TrackedGate[] {
+export function settledGateIds(gates: readonly TrackedGate[]): string[] {
+  return gates.filter(({ settled }) => settled).map(({ first }) => first.tool.id);
+}
+
+export function pendingGates(gates: readonly TrackedGate[], now: number): TrackedGate[] {
+  const latest = new Map<string, TrackedGate>();
+  for (const gate of gates) {
+    const { expiresAt = now + 1 } = toPendingGate(gate);
+    if (gate.settled || expiresAt <= now) continue;
+    const request = requestOf(gate);
+    const known = latest.get(request);
+    if (!known || sequenceOf(gate) > sequenceOf(known)) latest.set(request, gate);
+  }
+  return [...latest.values()].sort((left, right) => left.first.createdAt - right.first.createdAt);
+}
+
+/** A restarted agent asks again under a new number; several agents or commands ask at the same time. */
+function requestOf(gate: TrackedGate): string {
+  const { id, toolInput, agentId } = toPendingGate(gate);
+  return JSON.stringify([splitGateId(id).key, agentId, stringifyJson(toolInput) ?? id]);
+}
+
+function sequenceOf({ first }: TrackedGate): number {
+  return splitGateId(first.tool.id).sequence;
+}
+
+export function trackGates(messages: readonly StoreMessage[]): TrackedGate[] {
   const gates = new Map<string, TrackedGate>();
   messages.forEach((message, order) => {
     if (!isToolMessage(message)) return;
@@ -89,7 +102,7 @@ function settlesGate(message: ToolMessage): boolean {
   );
 }
 
-function describeGate({ first, later }: TrackedGate): PendingPermissionGate {
+export function toPendingGate({ first, later }: TrackedGate): PendingPermissionGate {
   const { id, input, permission } = first.tool;
   const gate: Draft<PendingPermissionGate> = {
     id,
@@ -106,4 +119,30 @@ function describeGate({ first, later }: TrackedGate): PendingPermissionGate {
     if (!gate.agentId) setIfPresent(gate, "agentId", agent);
   }
   return gate;
+}
+
+/** A row of its own for a gate. */
+export function gateRow(gate: TrackedGate): StoreMessage {
+  const { id, toolName, toolInput, toolDescription, agentId, createdAt, expiresAt } =
+    toPendingGate(gate);
+  // The id gives only the kind of tool, and a repeated start replaces what the first asked for.
+  const start = [gate.first, ...gate.later].findLast(
+    (message) => eventKindOf(message) === "tool-call-start",
+  );
+  const description = nullableString(start?.tool.description) ?? toolDescription;
+  const input = start?.tool.input ?? toolInput;
+  return {
+    id,
+    seq: null,
+    createdAt,
+    kind: "tool-call",
+    agent: agentId,
+    tool: {
+      id,
+      name: textOf(asRecord(start?.content), "title") ?? toolName,
+      state: "running",
+      input,
+      permission: { id, status: "pending", expiresAt, description, arguments: input },
+    },
+  };
 }

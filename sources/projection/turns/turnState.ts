@@ -5,7 +5,6 @@ import type { SessionAttention, StoreMessage } from "@zanvo/zoda/records/storeMe
 import { nonEmptyString } from "../messages/fieldReaders";
 import {
   isGateTool,
-  isUserMessage,
   normalizeWireStatus,
   QUESTION_TOOL,
   readSessionEnvelope,
@@ -15,9 +14,8 @@ import {
 import { commandRuntimeHasWorkflowRail } from "../messages/workflowRail";
 import { rowContentRole, rowSeq, type TurnContentRole } from "./contentRoles";
 import { isPlanGateId } from "./gateIds";
-import { buildInvocations } from "./invocations";
-import { pendingPermissionGates } from "./permissionGates";
 import { hasUnansweredPendingQuestion } from "./structuredQuestion";
+import { readTranscript } from "./transcriptReader";
 
 export interface TurnState {
   /** The latest turn is running, or user input waits for a turn. */
@@ -190,9 +188,8 @@ function attentionAfterTurn(marks: TurnMarks): SessionAttention | null {
 }
 
 function awaitsAnswer(messages: readonly StoreMessage[]): boolean {
-  if (pendingPermissionGates(messages).length > 0) return true;
-  // This runs after every load, so skip pairing the calls unless the latest input led to a question.
-  const lastQuestion = messages.findLastIndex(({ tool }) => tool?.name === QUESTION_TOOL);
-  if (lastQuestion <= messages.findLastIndex(isUserMessage)) return false;
-  return hasUnansweredPendingQuestion(buildInvocations(messages));
+  const transcript = readTranscript(messages);
+  return (
+    transcript.pendingGates().length > 0 || hasUnansweredPendingQuestion(transcript.invocations)
+  );
 }

@@ -1,6 +1,6 @@
 import type { SessionEncryption } from "@zanvo/sync";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
-import { resolvedPermissionGateIds } from "@zanvo/zoda/projection/turns/permissionGates";
+import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { SyncClientCore } from "../clientCore";
 import type { SessionNotifications } from "../realtime/sessionNotifications";
 import { sameZodaTurnReceipts } from "../receipts/receiptRows";
@@ -125,7 +125,7 @@ export class TranscriptPass {
       this.notifications.handleTranscriptNotifications(
         sessionId,
         built.notifications,
-        new Set(resolvedPermissionGateIds(messages)),
+        readTranscript(messages).settledGateIds(),
         previous?.maxSeq ?? Number.POSITIVE_INFINITY,
       );
     }

@@ -1,0 +1,71 @@
+/** Reads the calls and the requests out of a message list, once for everybody who asks about it. */
+import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
+import { keepSettledTurns, type TurnProcess } from "../settledTurns";
+import { buildInvocations } from "./invocations";
+import { MESSAGE_TURNS } from "./messageTurns";
+import {
+  gateRow,
+  type PendingPermissionGate,
+  pendingGates,
+  settledGateIds,
+  type TrackedGate,
+  toPendingGate,
+  trackGates,
+} from "./permissionGates";
+
+export class TranscriptReading {
+  constructor(
+    /** One message for each call. A request that ended with its turn is withdrawn from its call. */
+    readonly invocations: readonly StoreMessage[],
+    readonly gates: readonly TrackedGate[],
+  ) {}
+
+  /** Requests lapse with time, so this list must not be kept. */
+  pendingGates(now = Date.now()): PendingPermissionGate[] {
+    return pendingGates(this.gates, now).map(toPendingGate);
+  }
+
+  settledGateIds(): Set<string> {
+    return new Set(settledGateIds(this.gates));
+  }
+
+  /** Rows for the waiting gates whose calls are not in the transcript, or nobody could answer them. */
+  unattachedGates(now = Date.now()): StoreMessage[] {
+    return pendingGates(this.gates, now)
+      .filter(({ first }) => !this.guardedCall(first.tool.id))
+      .map(gateRow);
+  }
+
+  /** The call to which a gate is attached. */
+  guardedCall(gateId: string): StoreMessage | undefined {
+    return this.invocations.findLast(({ tool }) => tool?.permission?.id === gateId);
+  }
+}
+
+export const READING: TurnProcess<StoreMessage, TranscriptReading, undefined> = {
+  rules: MESSAGE_TURNS,
+  nothing: new TranscriptReading([], []),
+  extend(before, messages, _context, isSettled) {
+    const gates = trackGates(messages);
+    const settled = new Set(settledGateIds(gates));
+    const invocations = buildInvocations(messages, { runnerGone: isSettled });
+    return new TranscriptReading(
+      before.invocations.concat(invocations.map((call) => withoutSettledRequest(call, settled))),
+      before.gates.concat(gates),
+    );
+  },
+};
+
+const read = keepSettledTurns(READING);
+
+export function readTranscript(messages: readonly StoreMessage[]): TranscriptReading {
+  return read(messages, undefined);
+}
+
+/** A plan review keeps its pending permission after its turn failed or was stopped. */
+function withoutSettledRequest(message: StoreMessage, settled: ReadonlySet<string>): StoreMessage {
+  const { tool } = message;
+  if (tool?.permission?.status !== "pending" || !settled.has(tool.permission.id)) return message;
+  const permission = { ...tool.permission, status: "cancelled" };
+  return { ...message, tool: { ...tool, state: "stopped", permission } };
+}
