@@ -42,6 +42,7 @@ export function AuthV3CreateStep({
   onCreate,
   ...protection
 }: AuthV3CreateStepProps): ReactElement {
+  const submit = busy ? undefined : onCreate;
   return (
     <View>
       <AuthPageHeader
@@ -57,6 +58,7 @@ export function AuthV3CreateStep({
         autoCapitalize="none"
         value={accountName}
         onChangeText={onAccountName}
+        onSubmitEditing={submit}
         testID="authv3-account-name-input"
       />
       <ServerLine
@@ -65,7 +67,7 @@ export function AuthV3CreateStep({
         label={serverLabel}
         editable={serverEditable}
       />
-      <ProtectionSection {...protection} />
+      <ProtectionSection {...protection} onSubmit={submit} />
       <StepFooter>
         <FormCancelButton label="Back" onPress={onBack} />
         <Button

@@ -28,6 +28,8 @@ export interface ProtectionSectionProps {
   readonly onProtection: (protection: ProfileProtection) => void;
   readonly onPin: (pin: string) => void;
   readonly onAdvanced: () => void;
+  /** Enter in the PIN field. */
+  readonly onSubmit?: () => void;
 }
 
 /**
@@ -42,6 +44,7 @@ export function ProtectionSection({
   onProtection,
   onPin,
   onAdvanced,
+  onSubmit,
 }: ProtectionSectionProps): ReactElement {
   const { border, text, muted } = useZodaTheme();
   const options = passkeyOffered ? [...PROTECTIONS, PASSKEY_PROTECTION] : PROTECTIONS;
@@ -90,6 +93,7 @@ export function ProtectionSection({
           keyboardType="number-pad"
           value={pin}
           onChangeText={onPin}
+          onSubmitEditing={onSubmit}
           testID="authv3-account-pin-create-input"
         />
       )}

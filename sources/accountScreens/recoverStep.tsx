@@ -35,6 +35,8 @@ export function AuthV3RecoverStep({
   onBack,
   onRecover,
 }: AuthV3RecoverStepProps): ReactElement {
+  const canRecover = !busy && accountName.trim() !== "" && recoveryKey.trim() !== "";
+  const submit = canRecover ? onRecover : undefined;
   return (
     <View>
       <AuthPageHeader
@@ -50,6 +52,7 @@ export function AuthV3RecoverStep({
           autoCorrect={false}
           value={accountName}
           onChangeText={onAccountName}
+          onSubmitEditing={submit}
           testID="authv3-recover-account-name-input"
         />
         <Field
@@ -61,6 +64,7 @@ export function AuthV3RecoverStep({
           autoComplete="off"
           value={recoveryKey}
           onChangeText={onRecoveryKey}
+          onSubmitEditing={submit}
           testID="authv3-recover-key-input"
         />
         <ServerLine
@@ -75,7 +79,7 @@ export function AuthV3RecoverStep({
         <Button
           label={busy ? "Recovering…" : "Recover account"}
           variant="primary"
-          disabled={busy || !accountName.trim() || !recoveryKey.trim()}
+          disabled={!canRecover}
           onPress={onRecover}
         />
       </StepFooter>
