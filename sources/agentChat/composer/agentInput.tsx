@@ -69,7 +69,7 @@ export const AgentInput = memo(function AgentInput(props: AgentInputProps) {
     if (autocomplete.handleKey(event)) return true;
     const aborts = isEscape && (event.ctrlKey || event.metaKey) && send.canAbort;
     if (aborts) send.abort();
-    return aborts;
+    return aborts || (props.onKeyPress?.(event) ?? false);
   }
 
   function handleFocus(focused: boolean): void {

@@ -2,7 +2,7 @@
 import type { ControlPressableProps } from "@zanvo/zoda/ui/controls/interaction";
 import type { ReactNode, Ref } from "react";
 import type { View } from "react-native";
-import type { MultiTextInputHandle } from "../shared/multiTextInput";
+import type { MultiTextInputHandle, MultiTextInputKeyEvent } from "../shared/multiTextInput";
 import type { SuggestionSource } from "./autocomplete/suggestions";
 import type { ComposerChromeRowProps } from "./chrome/composerChromeRow";
 import type { ComposerPickerProps } from "./pickers/pickerTypes";
@@ -151,6 +151,8 @@ export interface AgentInputProps
     > {
   readonly ref?: Ref<MultiTextInputHandle>;
   readonly onChangeText: (text: string) => void;
+  /** Receives the keys that the composer does not use itself. True keeps the key from the input. */
+  readonly onKeyPress?: (event: MultiTextInputKeyEvent) => boolean;
   readonly placeholder?: string;
   readonly labels?: Partial<AgentInputLabels>;
   /** Each change to a truthy value focuses the input. */

@@ -45,7 +45,7 @@ export interface AgentInputEnterFacts {
 
 export type AgentInputEnterAction = "empty" | "none" | "blocked" | "consume" | "send";
 
-/** For hosts that handle Enter themselves; the composer never sends on Enter. */
+/** For hosts that send on Enter; the composer itself never does. */
 export function getAgentInputEnterAction(facts: AgentInputEnterFacts): AgentInputEnterAction {
   if (!facts.hasText && !facts.hasAttachments && !facts.hasSelectedFlags) {
     return facts.hasEmptyEnterHandler ? "empty" : "none";

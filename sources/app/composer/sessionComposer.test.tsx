@@ -3,6 +3,7 @@ import {
   measureViews,
   messageInput,
   press,
+  pressKey,
   typeMessage,
 } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
 import { saveSharedDraftsNow } from "@zanvo/zoda/drafts/sharedDraftKeeper";
@@ -113,6 +114,30 @@ test("a draft that cannot be saved says so until a save succeeds", async () => {
   expect(screen.queryByText(/could not be saved/)).toBeNull();
 });
 
+test.each([
+  ["Enter with a keyboard", {}, false, ["hello"]],
+  ["Shift+Enter", { shiftKey: true }, false, []],
+  ["Enter under a touch keyboard", {}, true, []],
+])("%s sends %j", async (_, modifiers, isTouch, expected) => {
+  vi.stubGlobal("matchMedia", () => ({ matches: isTouch, addEventListener() {} }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { sent } = await open();
+  await typeMessage("hello");
+  // A key that sends must not break the line as well.
+  expect(await pressKey("Enter", modifiers)).toBe(expected.length > 0);
+  expect(sent).toEqual(expected);
+});
+
+test("Enter sends nothing while a send is under way", async () => {
+  const response = deferred();
+  const sendMessage = vi.fn(() => response.promise);
+  await open({ sessions: { sendMessage } });
+  await typeMessage("once");
+  for (let count = 0; count < 2; count += 1) await pressKey("Enter");
+  expect(sendMessage).toHaveBeenCalledOnce();
+  await act(async () => response.resolve());
+});
+
 test("a slow send removes only its own text, even after the user has left", async () => {
   const response = deferred();
   const { unmount } = await open({ sessions: { sendMessage: () => response.promise } });
@@ -215,6 +240,14 @@ test("a send that hangs does not keep the user from stopping the agent", async (
   await press("Stop generating");
   expect(session()?.thinking).toBe(false);
   await act(async () => response.resolve());
+});
+
+test("the agent can be stopped while a draft is in the composer", async () => {
+  const { session, updateSession } = await open();
+  act(() => updateSession({ thinking: true }));
+  await typeMessage("not that file");
+  await press("Stop generating");
+  expect([session()?.thinking, messageInput().value]).toEqual([false, "not that file"]);
 });
 
 test("a refused stop is reported", async () => {

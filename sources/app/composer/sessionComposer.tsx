@@ -1,7 +1,9 @@
 /** The composer of one session, connected to its draft, its queue and the code host. */
 import {
   AgentInput,
+  getAgentInputEnterAction,
   type MultiTextInputHandle,
+  type MultiTextInputKeyEvent,
   type SendButtonState,
   useNativePopoverAvailable,
 } from "@zanvo/zoda/agentChat/composer/composerIndex";
@@ -10,6 +12,7 @@ import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession, useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
 import { definedFields } from "@zanvo/zoda/lib/records";
 import { clientTarget } from "@zanvo/zoda/platform/target";
+import { hasCoarsePointer } from "@zanvo/zoda/platform/windowSize";
 import type { Session } from "@zanvo/zoda/records/session";
 import { ControlSpinner, ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
@@ -59,6 +62,7 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
   const hasPopoverHost = useNativePopoverAvailable();
   const [pendingChanges, setPendingChanges] = useState(0);
   const isWorking = session.thinking || Boolean(session.turnInFlight);
+  const hasText = draft.text.trim() !== "";
 
   /** The pressed button is about to be disabled. On the phone, focusing would open the keyboard. */
   function keepKeyboardFocus(): void {
@@ -84,6 +88,19 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
     );
   }
 
+  const sendAsPreferred = () => send(isWorking ? preferredMode : "steer");
+
+  function handleKey({ key, shiftKey }: MultiTextInputKeyEvent): boolean {
+    if (key !== "Enter" || shiftKey || hasTouchKeyboard()) return false;
+    const action = getAgentInputEnterAction({
+      hasText,
+      isBlocked: session.archived,
+      isSendDisabled: draft.isSending || pendingChanges > 0,
+    });
+    if (action === "send") void sendAsPreferred();
+    return true;
+  }
+
   function stop(): Promise<void> {
     keepKeyboardFocus();
     return attempt("The agent", "stopped", () => host.sessions.abortSession(id));
@@ -102,11 +119,13 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
           />
         )}
         <QueuedMessages sessionId={id} attempt={attempt} />
-        {isWorking && !session.archived && draft.text.trim() !== "" && (
-          <OtherSendMode
+        {/* The message that starts a turn is still here when the turn begins, and steers nothing. */}
+        {isWorking && !session.archived && hasText && !draft.isSending && (
+          <TurnActions
             preferred={preferredMode}
-            disabled={draft.isSending || pendingChanges > 0}
+            disabled={pendingChanges > 0}
             onSend={send}
+            onStop={stop}
           />
         )}
       </View>
@@ -116,9 +135,10 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
         value={draft.text}
         onChangeText={draft.setText}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
-        onSend={() => send(isWorking ? preferredMode : "steer")}
+        onKeyPress={handleKey}
+        onSend={sendAsPreferred}
         // A send can hang. Once the user has cleared its text, the button must offer Stop again.
-        isSending={draft.isSending && draft.text.trim() !== ""}
+        isSending={draft.isSending && hasText}
         isSendDisabled={pendingChanges > 0}
         blockSend={session.archived}
         sendBlockedReason={session.archived ? "This session is archived." : undefined}
@@ -141,18 +161,24 @@ function readSendMode(): SendMode {
   return loadZodaGlobalDefaults().messageSendMode;
 }
 
-interface OtherSendModeProps {
+/** A touch keyboard has no Shift+Enter, so there Enter has to break the line. */
+function hasTouchKeyboard(): boolean {
+  return clientTarget() === "phone" || hasCoarsePointer();
+}
+
+interface TurnActionsProps {
   readonly preferred: SendMode;
   readonly disabled: boolean;
   readonly onSend: (mode: SendMode) => void;
+  readonly onStop: () => void;
 }
 
-/** Says what the send button does during a turn, and offers the other way. */
-function OtherSendMode({ preferred, disabled, onSend }: OtherSendModeProps): ReactElement {
+/** What a draft can do during a turn besides being sent. It has taken the composer's Stop button. */
+function TurnActions({ preferred, disabled, onSend, onStop }: TurnActionsProps): ReactElement {
   const palette = useZodaTheme();
   const queues = preferred === "queue";
   return (
-    <View style={styles.otherMode}>
+    <View style={styles.turnActions}>
       <ControlText size={12} color={palette.muted} style={styles.hint}>
         {queues ? "Sending waits for this turn to end." : "Sending steers the running turn."}
       </ControlText>
@@ -161,6 +187,13 @@ function OtherSendMode({ preferred, disabled, onSend }: OtherSendModeProps): Rea
         size="sm"
         disabled={disabled}
         onPress={() => onSend(queues ? "steer" : "queue")}
+      />
+      <Button
+        label="Stop"
+        accessibilityLabel="Stop generating"
+        variant="stop"
+        size="sm"
+        onPress={onStop}
       />
     </View>
   );
@@ -186,7 +219,7 @@ const styles = StyleSheet.create({
     paddingBottom: SPACING.s,
   },
   above: { gap: SPACING.s, paddingHorizontal: 8 },
-  otherMode: {
+  turnActions: {
     flexDirection: "row",
     alignItems: "center",
     gap: SPACING.sm,
