@@ -1,4 +1,5 @@
 /** The sync client from fetched pages to the store, with real encryption and no network. */
+import { createDecipheriv } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
@@ -15,6 +16,7 @@ const ROUNDS = 3;
 const NEW_ROWS = 20;
 const ROWS_PER_VISITED_SESSION = 400;
 const IV_END = 13;
+const TAG_BYTES = 16;
 
 type Measurement = "bare" | "small" | "medium" | "large" | "oneRow";
 
@@ -49,9 +51,53 @@ export async function run(): Promise<{ name: string; ratio: number; detail: stri
     ),
     compare("transcript of 50,000 rows against 5,000; aim 12 or less", "large", "small"),
     compare("one new row on 10,000 against loading them; aim 0.1 or less", "oneRow", "medium"),
+    await timerDelay(small),
     heap,
   ];
 }
+
+const TIMER_MS = 50;
+
+/** Whether touches and timers are served while a transcript opens on a phone. */
+async function timerDelay(session: EncryptedSession) {
+  const { subtle } = crypto;
+  const decrypt = subtle.decrypt;
+  subtle.decrypt = decryptOnThisThread;
+  const waits: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) waits.push(await longestWait(session));
+  subtle.decrypt = decrypt;
+  const wait = median(waits);
+  return {
+    name: "longest wait of a 50 ms timer while 5,000 rows open, against 50 ms; aim 2 or less",
+    ratio: wait / TIMER_MS,
+    detail: `${wait.toFixed(0)} ms`,
+  };
+}
+
+async function longestWait(session: EncryptedSession): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  const tick = (): void => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  };
+  const timer = setInterval(tick, TIMER_MS);
+  await loadWhole(session);
+  tick();
+  clearInterval(timer);
+  return longest;
+}
+
+/** The phone's native cipher works like this, behind the same asynchronous interface. */
+const decryptOnThisThread: SubtleCrypto["decrypt"] = async (algorithm, _key, data) => {
+  const { iv } = algorithm as AesGcmParams;
+  const sealed = Buffer.from((data as Uint8Array).slice());
+  const decipher = createDecipheriv("aes-256-gcm", DATA_KEY, iv as Uint8Array);
+  decipher.setAuthTag(sealed.subarray(-TAG_BYTES));
+  const plaintext = [decipher.update(sealed.subarray(0, -TAG_BYTES)), decipher.final()];
+  return new Uint8Array(Buffer.concat(plaintext)).buffer;
+};
 
 async function decryptAndParse({ rows }: EncryptedSession): Promise<number> {
   const key = await crypto.subtle.importKey("raw", DATA_KEY, "AES-GCM", false, ["decrypt"]);
