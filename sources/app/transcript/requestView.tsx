@@ -5,14 +5,12 @@ import {
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
-import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
-import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
-import { touchHeight } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useState } from "react";
 import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { FieldList } from "./fieldList";
+import { FoldToggle } from "./foldToggle";
 import { byPosition } from "./markdownText";
 import { MarkdownView } from "./markdownView";
 import type { RequestContent } from "./requestContent";
@@ -65,8 +63,6 @@ export function RequestView({
   const { typography } = useAgentUiTheme();
   const { title, subject, command, plan, edits = [], stats, fields = [], lines } = content;
   const { isFolded, maxHeight } = fold;
-  const all = lines > 1 ? `all ${lines} lines` : "all of it";
-  const toggleLabel = isFolded ? `Show ${all}` : "Show less";
   const code = [typography.zoda, styles.code, { color: palette.text }];
   const divider = { borderColor: palette.borderStrong };
   return (
@@ -115,17 +111,12 @@ export function RequestView({
           </View>
         </View>
         {fold.isLong && (
-          <ControlPressable
-            role="button"
-            aria-expanded={!isFolded}
+          <FoldToggle
+            isFolded={isFolded}
+            lines={lines}
             onPress={fold.toggle}
             style={[styles.toggle, divider]}
-          >
-            <ControlGlyph name={isFolded ? "chevron-down" : "chevron-up"} size={13} />
-            <Text style={[typography.label, styles.toggleLabel, { color: palette.accentText }]}>
-              {toggleLabel}
-            </Text>
-          </ControlPressable>
+          />
         )}
       </View>
     </View>
@@ -169,14 +160,5 @@ const styles = StyleSheet.create({
   growing: { flex: 1, minWidth: 0 },
   edit: { paddingVertical: SPACING.sm, gap: SPACING.xs },
   replacesAll: { paddingHorizontal: SPACING.md },
-  toggle: {
-    flexDirection: "row",
-    alignItems: "center",
-    gap: SPACING.sm,
-    minHeight: touchHeight(34, 44),
-    paddingHorizontal: SPACING.md,
-    borderTopWidth: 1,
-    outlineOffset: -2,
-  },
-  toggleLabel: { fontSize: 12.5, fontWeight: "600" },
+  toggle: { paddingHorizontal: SPACING.md, borderTopWidth: 1 },
 });

@@ -1,6 +1,7 @@
 /** Turns one display item into a row of the transcript. */
 import {
   type AgentChatMessage,
+  AgentDisclosureOwner,
   type AgentDisplayItem,
   type AgentMessageActionArgs,
   AgentMessageBody,
@@ -15,15 +16,14 @@ import {
   turnWorkLeadMessage,
 } from "@zanvo/zoda/agentChat";
 import { IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
-import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactElement, type ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
-import { BodyText } from "./markdownText";
 import { MarkdownView } from "./markdownView";
 import { SpeakerFrame } from "./speakerFrame";
 import { TRANSCRIPT_MAX_WIDTH, useTranscriptContext } from "./transcriptContext";
+import { UserBubble } from "./userBubble";
 import { WorkItem } from "./workItems";
 
 export function renderMessage({
@@ -104,7 +104,12 @@ function renderAnswer(row: AgentMessageRowRenderArgs): ReactElement {
 
 const MESSAGE_RENDERERS = {
   renderUserText: (row: AgentMessageRowRenderArgs) =>
-    framed(row, <UserBubble text={row.message.text} />),
+    framed(
+      row,
+      <AgentDisclosureOwner value={row.message.id}>
+        <UserBubble text={row.message.text ?? ""} />
+      </AgentDisclosureOwner>,
+    ),
   renderToolCall: (row: AgentMessageRowRenderArgs) => framed(row, <WorkItem item={row.message} />),
   renderAgentEvent: ({ message }: AgentMessageRowRenderArgs) =>
     isWarning(message) ? (
@@ -116,18 +121,6 @@ const MESSAGE_RENDERERS = {
   renderSystem: ({ message: { text } }: AgentMessageRowRenderArgs) =>
     text ? <AgentTimelineDivider label={text} numberOfLines={6} /> : null,
 };
-
-function UserBubble({ text }: Pick<AgentChatMessage, "text">): ReactElement {
-  return (
-    <AgentMessageBody
-      variant="bubble"
-      bubbleBackgroundColor={useZodaTheme().selected}
-      style={styles.bubble}
-    >
-      <BodyText>{text}</BodyText>
-    </AgentMessageBody>
-  );
-}
 
 function isWarning({ servicePresentation, providerStatus }: AgentChatMessage): boolean {
   return servicePresentation === "warning" || providerStatus !== undefined;
@@ -169,7 +162,6 @@ function ForkButton({ seq }: { readonly seq: number }): ReactNode {
 
 const styles = StyleSheet.create({
   column: { maxWidth: TRANSCRIPT_MAX_WIDTH },
-  bubble: { maxWidth: "100%", marginTop: SPACING.xs },
   besideActions: { paddingRight: 32 },
   notice: { paddingHorizontal: SPACING.xl, paddingVertical: SPACING.sm },
   actions: { paddingTop: byDensity(SPACING.sm, SPACING.xxs), paddingRight: SPACING.md },

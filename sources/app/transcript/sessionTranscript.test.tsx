@@ -298,6 +298,17 @@ test("what the reader opened stays open and in its place until the list follows 
   screen.getByText("<output of a>");
 });
 
+test.each([
+  ["many lines", "line\n".repeat(1500), "Show all 1501 lines"],
+  ["one endless line", "word ".repeat(5000), "Show all of it"],
+])("a message of %s shows its beginning until it is unfolded", async (_, text, toggle) => {
+  const { show, container } = open();
+  show(userText(`${text}<end>`));
+  expect(container.textContent?.length).toBeLessThan(2000);
+  await press(toggle);
+  screen.getByText(/<end>/);
+});
+
 test("an edit shows its diff, and allowing all edits also sets the session's mode", async () => {
   const setPermissionMode = vi.fn(async () => {});
   const { show } = open({ allowPermission: async () => {}, setPermissionMode });
