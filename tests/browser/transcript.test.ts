@@ -139,10 +139,15 @@ test("a long request is folded, and can be allowed only below all of its lines",
 
   const title = page.getByRole("heading", { name: "Run this command?" });
   const before = await title.boundingBox();
-  await page.getByRole("button", { name: "Show all 82 lines" }).press("Enter");
+  const unfold = page.getByRole("button", { name: "Show all 82 lines" });
+  await unfold.press("Enter");
   await settled();
   expect(await title.boundingBox()).toEqual(before);
   expect(await isInSight(allow)).toBe(false);
+  await page.getByRole("button", { name: "Show less" }).click();
+  await settled();
+  expect(await isInSight(unfold)).toBe(true);
+  await unfold.press("Enter");
   await allow.click();
   await allow.waitFor({ state: "detached" });
 });

@@ -1,4 +1,5 @@
 /** Measures and moves the scrolling element of the browser's transcript list. */
+import { clamp } from "@zanvo/zoda/lib/numbers";
 import { getTranscriptDistanceFromBottom } from "./scrollRules";
 
 /** Zoomed pages report fractional positions that never quite reach the end. */
@@ -8,6 +9,7 @@ const END_SLACK_PX = 2;
 interface Anchor {
   readonly element: Element;
   readonly offset: number;
+  readonly height: number;
 }
 
 export class ScrollNode {
@@ -16,6 +18,8 @@ export class ScrollNode {
   private lastTop = 0;
   /** The first visible row, then ever smaller parts of it: a row can change above what is read. */
   private anchors: readonly Anchor[] = [];
+  /** The content's height when the anchors were recorded. */
+  private anchoredHeight = 0;
 
   readonly attach = (element: HTMLElement | null): void => {
     this.element = element;
@@ -69,7 +73,9 @@ export class ScrollNode {
     const top = this.element?.scrollTop ?? 0;
     const movedUp = top < this.lastTop && this.distanceFromBottom > END_SLACK_PX;
     this.lastTop = top;
-    this.recordAnchors();
+    // Once the content has changed its size, the resize event that follows restores the anchors first.
+    const isResized = this.element?.scrollHeight !== this.anchoredHeight;
+    if (this.anchors.length === 0 || !isResized) this.recordAnchors();
     return movedUp ? "up" : "other";
   }
 
@@ -99,27 +105,37 @@ export class ScrollNode {
   restoreAnchor(): void {
     const anchor = this.anchors.findLast(({ element }) => element.isConnected);
     if (this.element && anchor) {
-      const shift = this.offsetOf(anchor.element) - anchor.offset;
+      const { height, bottom } = anchor.element.getBoundingClientRect();
+      const moved = this.offsetOf(anchor.element) - anchor.offset;
+      // What is folded from its lower end would vanish above the view.
+      const vanished = clamp(
+        this.viewTop - (bottom - moved),
+        0,
+        Math.max(0, anchor.height - height),
+      );
+      const shift = moved - vanished;
       if (Math.abs(shift) >= 1) this.moveTo(this.element.scrollTop + shift);
     }
     this.recordAnchors();
   }
 
   private recordAnchors(): void {
+    this.anchors = this.rows ? this.anchorsIn(this.rows) : [];
+    this.anchoredHeight = this.element?.scrollHeight ?? 0;
+  }
+
+  private anchorsIn(parent: Element): Anchor[] {
     const { viewTop } = this;
-    const anchors: Anchor[] = [];
-    let parent: Element | null = this.rows;
-    while (parent) {
-      const element: Element | undefined = Array.from(parent.children).find(
-        (child) => child.getBoundingClientRect().bottom > viewTop,
-      );
-      if (element) anchors.push({ element, offset: this.offsetOf(element) });
-      parent =
-        element && element.getBoundingClientRect().top < viewTop && !scrolls(element)
-          ? element
-          : null;
-    }
-    this.anchors = anchors;
+    const element = Array.from(parent.children).find(
+      (child) => child.getBoundingClientRect().bottom > viewTop,
+    );
+    if (!element) return [];
+    const { top, height } = element.getBoundingClientRect();
+    const isCut = top < viewTop && !scrolls(element);
+    return [
+      { element, height, offset: this.offsetOf(element) },
+      ...(isCut ? this.anchorsIn(element) : []),
+    ];
   }
 
   private get viewTop(): number {
