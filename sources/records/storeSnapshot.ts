@@ -9,6 +9,7 @@ import type { Workspace, WorkspaceRow } from "./workspace";
 
 export interface SessionMessagesLoadState {
   readonly status: "idle" | "loading" | "refreshing" | "ready" | "error" | "unreadable";
+  /** While "refreshing", the failure of the load before. */
   readonly error: string | null;
 }
 

@@ -22,7 +22,10 @@ import {
 } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
-import type { ZanvoZodaStoreState } from "@zanvo/zoda/records/storeSnapshot";
+import type {
+  SessionMessagesLoadState,
+  ZanvoZodaStoreState,
+} from "@zanvo/zoda/records/storeSnapshot";
 
 const BROWSER_TOOL = "znv_browser_open";
 const REVIEW_ONLY_TOOLS = /^(?:zoda_plan_review|ExitPlanMode|AskUserQuestion|znv_ask)$/i;
@@ -60,7 +63,7 @@ export function projectZanvoLiveApprovals(
     )
     .flatMap((session) => {
       const transcript = state.sessionMessages.get(session.id);
-      const trusted = owned && transcript?.isLoaded && transcript.loadState.status === "ready";
+      const trusted = owned && transcript?.isLoaded && isCurrent(transcript.loadState);
       return sessionCandidates(session, trusted ? transcript.messages : [], now).map(
         (candidate) => ({
           sessionId: session.id,
@@ -68,6 +71,11 @@ export function projectZanvoLiveApprovals(
         }),
       );
     });
+}
+
+/** A refresh leaves a transcript as good as it was. After a failed one, only a finished one will do. */
+function isCurrent({ status, error }: SessionMessagesLoadState): boolean {
+  return status === "ready" || (status === "refreshing" && error === null);
 }
 
 /** Whether the store's sessions were loaded for exactly this account, server, epoch and host. */

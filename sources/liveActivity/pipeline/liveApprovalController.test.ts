@@ -194,7 +194,8 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
 });
 
 test("a token is reused while nothing changes, and allows once", async () => {
-  const { controller, prepare, token, action, allowPermission } = await published();
+  const { controller, prepare, token, action, allowPermission, state } = await published();
+  state().setSessionMessagesLoadState("s1", { status: "refreshing", error: null });
   expect((await prepare()).approval?.fingerprint).toBe(token);
   const [first, second] = [controller.capture(action), controller.capture(action)];
   const allowed = first?.allow("s1", "zoda:bash:1", token);
@@ -239,6 +240,11 @@ test.each<[string, (world: Awaited<ReturnType<typeof published>>) => unknown]>([
     "the transcript fails to reload",
     ({ state }) =>
       state().setSessionMessagesLoadState("s1", { status: "error", error: "Offline." }),
+  ],
+  [
+    "a failed reload of the transcript is tried again",
+    ({ state }) =>
+      state().setSessionMessagesLoadState("s1", { status: "refreshing", error: "Offline." }),
   ],
   [
     "a run needs the user",

@@ -280,10 +280,16 @@ test("a silent turn stays open for a minute, and closing it clears its streamed 
 });
 
 test("a first load shows as loading, and a reload as refreshing", async () => {
-  const { client, transcript } = await startTestSyncClient();
+  const { client, server, transcript } = await startTestSyncClient();
   for (const status of ["loading", "refreshing"]) {
     const load = client.loadMessages(SESSION, FORCE);
-    expect(transcript()?.loadState.status).toBe(status);
+    expect(transcript()?.loadState).toEqual({ status, error: null });
     await load;
   }
+  server.refuseNext(PAGE, 503);
+  await expect(client.loadMessages(SESSION, FORCE)).rejects.toThrow("HTTP 503");
+  const retry = client.loadMessages(SESSION, FORCE);
+  expect(transcript()?.loadState).toEqual({ status: "refreshing", error: "HTTP 503" });
+  await retry;
+  expect(transcript()?.loadState).toEqual({ status: "ready", error: null });
 });

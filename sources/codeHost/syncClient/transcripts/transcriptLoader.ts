@@ -98,7 +98,8 @@ export class TranscriptLoader {
   }
 
   private startLoad(sessionId: string, context: ReadContext): RunningLoad {
-    const isShown = this.core.state.sessionMessages.get(sessionId)?.isLoaded;
+    const shown = this.core.state.sessionMessages.get(sessionId);
+    const isShown = shown?.isLoaded;
     // Hermes calls what `finally` is given without a check, so it must always be a function.
     const endForegroundLoad = isShown ? () => undefined : beginForegroundTranscriptLoad();
     const load: RunningLoad = {
@@ -117,7 +118,8 @@ export class TranscriptLoader {
         .finally(endForegroundLoad),
     };
     this.cache.loadingMessages.set(sessionId, load);
-    this.setLoadState(sessionId, isShown ? "refreshing" : "loading");
+    if (isShown) this.setLoadState(sessionId, "refreshing", shown.loadState.error);
+    else this.setLoadState(sessionId, "loading");
     return load;
   }
 
