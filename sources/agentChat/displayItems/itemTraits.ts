@@ -1,4 +1,5 @@
 /** The facts about a display item on which grouping and row state are decided. */
+import { QUESTION_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import type { AgentChatMessage } from "../runtime/chatTypes";
 import { type AgentDisplayItem, asAgentText, isDisplayGroup, isTurnWork } from "./displayItemTypes";
 
@@ -65,11 +66,17 @@ function toolEntries(item: AgentDisplayItem): readonly AgentDisplayItem[] {
   return item.kind === "mixed-tools" ? item.items : item.tools;
 }
 
-/** A call with a permission, or a forked call without an outcome, must never be folded out of sight. */
+/**
+ * A call with a permission, a question to the user, and a forked call without an outcome must never be
+ * folded out of sight.
+ */
 export function hasBlockedTool(item: AgentDisplayItem): boolean {
   if (isDisplayGroup(item)) return isToolItem(item) && toolEntries(item).some(hasBlockedTool);
   if (item.kind !== "tool-call" || !item.tool) return false;
-  return Boolean(item.tool.permission || (item.historicalFork && item.tool.outcomeUnrecorded));
+  const { name, permission, outcomeUnrecorded } = item.tool;
+  return Boolean(
+    permission || name === QUESTION_TOOL || (item.historicalFork && outcomeUnrecorded),
+  );
 }
 
 export function hasRunningWork(item: AgentDisplayItem): boolean {

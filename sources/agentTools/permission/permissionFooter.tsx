@@ -21,7 +21,7 @@ import type {
   AgentPermissionLabels,
   AgentPermissionRequest,
 } from "./permissionTypes";
-import { ReasonField } from "./reasonField";
+import { ReplyField } from "./replyField";
 import type { AgentPermissionTool } from "./toolIdentifier";
 import { useExpired } from "./useExpired";
 
@@ -150,7 +150,8 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
       )}
       {isAnswerable && reasonDraft !== null && (
         <>
-          <ReasonField
+          <ReplyField
+            label="Reason for denying this request"
             value={reasonDraft}
             placeholder={
               labels.denyReasonPlaceholder ?? "Tell the agent why, or what to do instead"

@@ -1,6 +1,7 @@
 /** The layers in which a screen's composer shows its suggestions and its pickers. */
 import {
   computeChromePickerLayout,
+  type MultiTextInputHandle,
   NativeAutocompleteHost,
   type NativeChromePickerAdapter,
   NativePopoverHost,
@@ -11,8 +12,9 @@ import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { pointerEventStyles } from "@zanvo/zoda/ui/controls/styles/pointerEventStyles";
 import { useWindowInsets } from "@zanvo/zoda/ui/overlays/windowInsets";
-import type { ReactElement, ReactNode } from "react";
+import { type ReactElement, type ReactNode, useRef } from "react";
 import { StyleSheet, View } from "react-native";
+import { ComposerInputContext } from "./composerInput";
 
 /** Only the screen that is shown is mounted, so whatever is mounted is current. */
 const whileMounted = (): boolean => true;
@@ -30,11 +32,12 @@ export function ComposerHosts({ ownerKey, children }: ComposerHostsProps): React
   const { top } = useWindowInsets();
   // A browser's window already ends above its keyboard.
   const keyboardTop = isNativeBuild && keyboardHeight > 0 ? height - keyboardHeight : null;
+  const input = useRef<MultiTextInputHandle>(null);
   const owner = { ownerKey, active: true, isCurrentOwner: whileMounted };
   return (
     <NativePopoverHost {...owner} scopeKey={null} Viewport={SafeViewport}>
       <NativeAutocompleteHost {...owner} keyboardTop={keyboardTop} topInset={top}>
-        {children}
+        <ComposerInputContext value={input}>{children}</ComposerInputContext>
       </NativeAutocompleteHost>
     </NativePopoverHost>
   );

@@ -2,7 +2,6 @@
 import {
   AgentInput,
   getAgentInputEnterAction,
-  type MultiTextInputHandle,
   type MultiTextInputKeyEvent,
   type SendButtonState,
   useNativePopoverAvailable,
@@ -12,7 +11,6 @@ import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession, useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
 import { definedFields } from "@zanvo/zoda/lib/records";
 import { clientTarget } from "@zanvo/zoda/platform/target";
-import { hasCoarsePointer } from "@zanvo/zoda/platform/windowSize";
 import type { Session } from "@zanvo/zoda/records/session";
 import { ControlSpinner, ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
@@ -24,10 +22,12 @@ import {
   subscribeZodaGlobalDefaults,
   type ZodaRunDefaults,
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
-import { type ReactElement, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { type ReactElement, useMemo, useState, useSyncExternalStore } from "react";
 import { StyleSheet, View } from "react-native";
+import { isNewSession } from "../sessions/sessionName";
 import { TRANSCRIPT_MAX_WIDTH } from "../transcript/transcriptContext";
 import { popoverPickerAdapter } from "./composerHosts";
+import { hasTouchKeyboard, useComposerInput } from "./composerInput";
 import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
 import { QueuedMessages } from "./queuedMessages";
 import { useSessionPickers } from "./sessionPickers";
@@ -52,7 +52,7 @@ export function SessionComposer({
 function Composer({ session, draftName }: { session: Session; draftName: string }): ReactElement {
   const { id } = session;
   const host = useZanvoZodaHost();
-  const input = useRef<MultiTextInputHandle>(null);
+  const input = useComposerInput();
   const draft = useComposerDraft(draftName);
   const [notice, attempt] = useFailureNotice();
   const pickers = useSessionPickers(session, changeSetting);
@@ -134,6 +134,7 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
         ref={input}
         value={draft.text}
         onChangeText={draft.setText}
+        focusRequest={isNewSession(session) && !hasTouchKeyboard()}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
         onKeyPress={handleKey}
         onSend={sendAsPreferred}
@@ -159,11 +160,6 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
 
 function readSendMode(): SendMode {
   return loadZodaGlobalDefaults().messageSendMode;
-}
-
-/** A touch keyboard has no Shift+Enter, so there Enter has to break the line. */
-function hasTouchKeyboard(): boolean {
-  return clientTarget() === "phone" || hasCoarsePointer();
 }
 
 interface TurnActionsProps {

@@ -6,6 +6,11 @@ export function isUntitled({ metadata }: Session): boolean {
   return metadata != null && !metadata.title && !metadata.summary;
 }
 
+/** Nothing was written in it yet. */
+export function isNewSession(session: Session): boolean {
+  return isUntitled(session) && !session.lastMessageAt;
+}
+
 export function sessionName(session: Session): string {
-  return isUntitled(session) && !session.lastMessageAt ? "New session" : sessionTitle(session);
+  return isNewSession(session) ? "New session" : sessionTitle(session);
 }

@@ -2,6 +2,7 @@
 import {
   AgentPermissionFooter,
   type AgentPermissionLabels,
+  type AgentPermissionResponse,
   renderAgentTool,
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
@@ -10,11 +11,16 @@ import { lookUp, stringifyJson, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { collapseWhitespace } from "@zanvo/zoda/lib/text";
 import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import {
+  type StructuredQuestion,
+  structuredQuestionFromMessage,
+} from "@zanvo/zoda/projection/turns/structuredQuestion";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactElement, type ReactNode, useMemo, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
+import { QuestionView } from "./questionView";
 import { requestContent } from "./requestContent";
 import { RequestView, useRequestFold } from "./requestView";
 import {
@@ -26,10 +32,9 @@ import {
 } from "./toolCallValues";
 import { ToolRail } from "./toolRail";
 import { StartsOpen, TOOL_VIEWS } from "./toolViews";
-import { useTranscriptContext } from "./transcriptContext";
+import { APPROVAL_PAUSE_MS, useTranscriptContext } from "./transcriptContext";
+import { useFocusAfterAnswer } from "./useFocusAfterAnswer";
 
-/** A press that was meant for the request before can still land within this time. */
-const APPROVAL_PAUSE_MS = 500;
 const LONGEST_NAME = 40;
 
 const LABELS: Omit<AgentPermissionLabels, "claudeYesForTool" | "codexYesForSession"> = {
@@ -66,6 +71,14 @@ export const ToolCall = memo(function ToolCall(props: { readonly tool: StoreTool
     () => props.tool.permission?.id + (stringifyJson(requestedInput(props.tool)) ?? ""),
     [props.tool],
   );
+  const question = useMemo(() => questionOf(props.tool), [props.tool]);
+  if (question) {
+    return (
+      <ToolRail status={QUESTION_MARKS[question.state]}>
+        <QuestionView key={questionKey(question)} question={question} />
+      </ToolRail>
+    );
+  }
   return (
     <ToolRail status={awaitsPermission(tool) ? "waiting" : tool.state}>
       {permission ? (
@@ -76,6 +89,23 @@ export const ToolCall = memo(function ToolCall(props: { readonly tool: StoreTool
     </ToolRail>
   );
 });
+
+const QUESTION_MARKS = {
+  pending: "asking",
+  answered: "completed",
+  cancelled: "stopped",
+  stale: "stopped",
+};
+
+/** Null also for the question of another conversation that a fork has copied. */
+function questionOf(tool: StoreToolCall): StructuredQuestion | null {
+  return tool.outcomeUnrecorded ? null : structuredQuestionFromMessage({ tool });
+}
+
+/** Like a request, a question that changes under its id is another one. */
+function questionKey({ requestId, header, question, choices }: StructuredQuestion): string {
+  return JSON.stringify([requestId, header, question, choices]);
+}
 
 function GuardedCall({
   tool,
@@ -96,8 +126,19 @@ function GuardedCall({
   const fold = useRequestFold(content);
   const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
   const isUnseen = fold.isFolded || !isWritten;
+  const [request, moveFocus] = useFocusAfterAnswer();
+  const actions = useMemo(
+    () => ({
+      ...permissions,
+      approvePermission: (response: AgentPermissionResponse) =>
+        permissions.approvePermission(response).then(moveFocus),
+      denyPermission: (response: AgentPermissionResponse) =>
+        permissions.denyPermission(response).then(moveFocus),
+    }),
+    [permissions, moveFocus],
+  );
   return (
-    <View role="group" aria-label="Permission request">
+    <View ref={request} role="group" aria-label="Permission request">
       {content ? (
         <RequestView content={content} fold={fold} />
       ) : (
@@ -126,7 +167,7 @@ function GuardedCall({
             approvalBackground: palette.buttonFill,
             approvalBackgroundHover: palette.buttonFillHover,
           }}
-          actions={permissions}
+          actions={actions}
         />
       </View>
     </View>

@@ -14,6 +14,7 @@ const MARKS: Readonly<Record<string, { readonly label: string; readonly glyph?: 
   error: { label: "Failed" },
   completed: { label: "Completed", glyph: "check" },
   waiting: { label: "Waiting for permission", glyph: "shield" },
+  asking: { label: "Waiting for your answer", glyph: "circle-question-mark" },
   stopped: { label: "Stopped", glyph: "circle-stop" },
   work: { label: "Finished work", glyph: "layers" },
 };
@@ -28,7 +29,7 @@ export function ToolRail({
 }): ReactElement {
   const palette = useZodaTheme();
   const { label, glyph } = lookUp(MARKS, status) ?? UNKNOWN_MARK;
-  const colors = { completed: palette.success, waiting: palette.warn };
+  const colors = { completed: palette.success, waiting: palette.warn, asking: palette.warn };
   return (
     <View style={styles.row}>
       <View role="img" aria-label={label} style={styles.mark}>

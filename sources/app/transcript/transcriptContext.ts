@@ -5,6 +5,9 @@ import type { ForkControl } from "./useFork";
 /** The widest that a row of the transcript grows, side margins included. */
 export const TRANSCRIPT_MAX_WIDTH = 800;
 
+/** A press that was meant for the request before can still land within this time. */
+export const APPROVAL_PAUSE_MS = 500;
+
 /** What every row of one transcript shares. */
 export interface TranscriptContextValue {
   readonly sessionId: string;

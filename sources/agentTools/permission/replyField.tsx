@@ -5,7 +5,8 @@ import type { ReactElement } from "react";
 import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
 import { AGENT_PERMISSION_REASON_MAX_LENGTH } from "./permissionTypes";
 
-export interface ReasonFieldProps {
+export interface ReplyFieldProps {
+  readonly label: string;
   readonly value: string;
   readonly placeholder: string;
   readonly editable: boolean;
@@ -22,8 +23,8 @@ interface KeyPress {
   readonly keyCode?: number;
 }
 
-/** The field in which the user tells the agent why a request is denied. */
-export function ReasonField({ onSend, onCancel, ...input }: ReasonFieldProps): ReactElement {
+/** The field in which the user writes to an agent that waits for an answer. */
+export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProps): ReactElement {
   const { colors, typography } = useAgentUiTheme();
 
   function onKeyPress(event: TextInputKeyPressEvent): void {
@@ -48,7 +49,7 @@ export function ReasonField({ onSend, onCancel, ...input }: ReasonFieldProps): R
       {...input}
       multiline
       autoFocus
-      aria-label="Reason for denying this request"
+      aria-label={label}
       maxLength={AGENT_PERMISSION_REASON_MAX_LENGTH}
       placeholderTextColor={colors.textSecondary}
       onKeyPress={onKeyPress}

@@ -1,0 +1,19 @@
+/** Lets the rest of a session's screen hand the keyboard focus to its composer. */
+import type { MultiTextInputHandle } from "@zanvo/zoda/agentChat/composer/composerIndex";
+import { clientTarget } from "@zanvo/zoda/platform/target";
+import { hasCoarsePointer } from "@zanvo/zoda/platform/windowSize";
+import { createContext, type RefObject, useContext } from "react";
+
+/** `ComposerHosts` provides it, and the composer fills it in. */
+export const ComposerInputContext = createContext<RefObject<MultiTextInputHandle | null>>({
+  current: null,
+});
+
+export function useComposerInput(): RefObject<MultiTextInputHandle | null> {
+  return useContext(ComposerInputContext);
+}
+
+/** A touch keyboard covers half of the screen when a field gets the focus, and has no Shift+Enter. */
+export function hasTouchKeyboard(): boolean {
+  return clientTarget() === "phone" || hasCoarsePointer();
+}

@@ -1,0 +1,122 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
+import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
+import {
+  toolEnd,
+  toolStart,
+  transcript,
+  turnStart,
+  userText,
+} from "@zanvo/zoda/projection/testing/transcriptRows";
+import { deferred } from "@zanvo/zoda/testing/deferred";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { SessionTranscript } from "./sessionTranscript";
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
+afterEach(() => void vi.useRealTimers());
+
+const QUESTION = {
+  header: "Format",
+  question: "Which format do you want?",
+  choices: [
+    { id: "old", label: "The old one", description: "Nothing changes." },
+    { id: "new", label: "A new one", description: "It is shorter." },
+  ],
+  recommended_choice_id: "old",
+};
+const ask = (id: string, fields: object = {}) =>
+  toolStart(id, "znv_ask", { ...QUESTION, ...fields });
+
+function open(sessions: Partial<ZanvoZodaHostSessions> = {}) {
+  const answerUserInput = vi.fn<ZanvoZodaHostSessions["answerUserInput"]>(async () => {});
+  const host = setTestHost({ sessions: { answerUserInput, ...sessions } });
+  const { container } = render(
+    <ZanvoZodaHostProvider host={host}>
+      <SessionTranscript sessionId="s1" onForked={() => {}} />
+    </ZanvoZodaHostProvider>,
+  );
+  function show(...records: unknown[]): void {
+    const { messages } = buildStoreMessages(transcript(userText("x"), turnStart(), ...records));
+    act(() => host.store.getSnapshot().applySessionMessages("s1", messages));
+  }
+  return { answerUserInput, show, text: () => container.textContent };
+}
+
+const pass = (milliseconds: number) => act(() => void vi.advanceTimersByTime(milliseconds));
+const press = (name: RegExp) => act(async () => screen.getByRole("button", { name }).click());
+
+test("a choice is sent once, and the answer stands in place of the choices", async () => {
+  const { answerUserInput, show, text } = open();
+  show(ask("q1"));
+  pass(500);
+  const choice = screen.getByRole("button", { name: /A new one/ });
+  await act(async () => {
+    choice.click();
+    choice.click();
+  });
+  expect(answerUserInput.mock.calls).toEqual([
+    ["s1", "q1", { state: "answered", choiceId: "new" }],
+  ]);
+  expect(text()).toContain("You answered: A new one");
+  expect(text()).not.toContain("The old one");
+});
+
+test("a written answer is offered only where the agent takes one", async () => {
+  const { answerUserInput, show } = open();
+  show(ask("q1"));
+  expect(screen.queryByRole("button", { name: /own words/ })).toBeNull();
+  show(ask("q2", { allow_custom_input: true }));
+  pass(500);
+  await press(/own words/);
+  const field = screen.getByRole("textbox", { name: "Your answer" });
+  fireEvent.change(field, { target: { value: " Both " } });
+  await act(async () => void fireEvent.keyDown(field, { key: "Enter" }));
+  expect(answerUserInput.mock.calls).toEqual([["s1", "q2", { state: "answered", text: "Both" }]]);
+});
+
+test("a press that was meant for one question does not answer the next", async () => {
+  const { answerUserInput, show } = open();
+  show(ask("q1"));
+  pass(500);
+  show(toolEnd("q1", { state: "cancelled" }), ask("q2"));
+  await press(/A new one/);
+  expect(answerUserInput).not.toHaveBeenCalled();
+  pass(500);
+  await press(/A new one/);
+  expect(answerUserInput).toHaveBeenCalledOnce();
+});
+
+test("an answer that fails says so, and can be given again", async () => {
+  const late = deferred();
+  const answerUserInput = vi.fn(() => late.promise);
+  const { show } = open({ answerUserInput });
+  show(ask("q1"));
+  pass(500);
+  await press(/The old one/);
+  await act(async () => late.reject(new Error("The agent is no longer waiting for that answer.")));
+  expect(screen.getByRole("alert").textContent).toContain(
+    "Your answer was not sent. The agent is no longer waiting for that answer.",
+  );
+  await press(/The old one/);
+  expect(answerUserInput).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  [{ state: "answered", choiceId: "old" }, "You answered: The old one"],
+  [{ state: "answered", text: "Both" }, "You answered: Both"],
+  [{ state: "timeout" }, "no longer waits"],
+])("a question with the result %j shows %j and no choices", (result, expected) => {
+  const { show, text } = open();
+  show(ask("q1"), toolEnd("q1", JSON.stringify(result)));
+  expect(text()).toContain(expected);
+  expect(screen.queryByRole("button", { name: /A new one/ })).toBeNull();
+});
+
+test("a question spells out characters that would hide or reorder its text", () => {
+  const { show, text } = open();
+  const choices = QUESTION.choices.map((choice) => ({ ...choice, label: `${choice.id}\u202E` }));
+  show(ask("q1", { header: "a\u202Eb", question: "c\u200Bd", choices }));
+  for (const shown of ["a<U+202E>b", "c<U+200B>d", "new<U+202E>"]) expect(text()).toContain(shown);
+});

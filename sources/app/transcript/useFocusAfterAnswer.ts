@@ -1,0 +1,22 @@
+import { pageWindow } from "@zanvo/zoda/platform/browser/page";
+import { type RefObject, useCallback, useRef } from "react";
+import type { View } from "react-native";
+import { hasTouchKeyboard, useComposerInput } from "../composer/composerInput";
+
+/**
+ * An answered request takes its buttons away, and the keyboard focus with them. Call the returned
+ * function once the answer has arrived: the composer gets the focus, unless the user has moved on.
+ */
+export function useFocusAfterAnswer(): readonly [RefObject<View | null>, () => void] {
+  const request = useRef<View>(null);
+  const composer = useComposerInput();
+  const moveFocus = useCallback(() => {
+    const page = pageWindow();
+    if (!page || hasTouchKeyboard()) return;
+    const { activeElement, body } = page.document;
+    const view = request.current;
+    const isInRequest = view instanceof page.Node && view.contains(activeElement);
+    if (isInRequest || activeElement === body) composer.current?.focus();
+  }, [composer]);
+  return [request, moveFocus];
+}
