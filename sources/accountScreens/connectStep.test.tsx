@@ -62,6 +62,34 @@ test.each([
   },
 );
 
+test.each(["\n", "", "\r\n"])(
+  "a copied name and key, joined by %j, fill both fields",
+  (lineBreak) => {
+    const key = Array(8).fill("ABCDEF01").join("-");
+    const onAccountName = vi.fn();
+    const onRecoveryKey = vi.fn();
+    render(
+      <AuthV3RecoverStep
+        serverUrl=""
+        accountName=""
+        recoveryKey=""
+        onServerUrl={nop}
+        onAccountName={onAccountName}
+        onRecoveryKey={onRecoveryKey}
+        onBack={nop}
+        onRecover={nop}
+      />,
+    );
+    const paste = (value: string) =>
+      fireEvent.change(screen.getByLabelText("Recovery key"), { target: { value } });
+    paste(key);
+    expect(onAccountName).not.toHaveBeenCalled();
+    paste(`Ada 2${lineBreak}${key}`);
+    expect(onAccountName.mock.calls).toEqual([["Ada 2"]]);
+    expect(onRecoveryKey.mock.calls).toEqual([[key], [key]]);
+  },
+);
+
 const response = {
   pairingId: " pair ",
   claimSecret: "secret",

@@ -91,7 +91,7 @@ test("a browser without a share sheet copies the key, and a refused copy is not 
   vi.mocked(copyText).mockResolvedValueOnce(false);
   await press("Copy key");
   await press("Copy key");
-  expect(memoryHandedText).toEqual(["KEY"]);
+  expect(memoryHandedText).toEqual(["Ada\nKEY"]);
   expect(screen.getByRole("button", { name: "Key copied" })).toBeTruthy();
 });
 

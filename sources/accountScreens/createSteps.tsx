@@ -8,6 +8,7 @@ import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import { type ReactElement, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
+import { recoveryCopy } from "./copiedRecovery";
 import { ProtectionSection, type ProtectionSectionProps } from "./protectionSection";
 import { ServerLine } from "./serverLine";
 import { AuthPageHeader } from "./setupSurface";
@@ -117,7 +118,7 @@ export function AuthV3RecoveryStep({
         <ControlText color={muted} style={styles.prose}>
           {`To get back in, enter the account name “${accountName}” and this key.`}
         </ControlText>
-        {recoveryKey ? <RecoveryKey recoveryKey={recoveryKey} /> : null}
+        {recoveryKey ? <RecoveryKey accountName={accountName} recoveryKey={recoveryKey} /> : null}
       </Card>
       <View style={styles.confirmation}>
         <Checkbox
@@ -143,7 +144,10 @@ export function AuthV3RecoveryStep({
   );
 }
 
-function RecoveryKey({ recoveryKey }: { readonly recoveryKey: string }): ReactElement {
+function RecoveryKey({
+  accountName,
+  recoveryKey,
+}: Pick<AuthV3RecoveryStepProps, "accountName" | "recoveryKey">): ReactElement {
   const { textBright } = useZodaTheme();
   const [isShared, setIsShared] = useState(false);
   const [isCopied, setIsCopied] = useState(false);
@@ -170,7 +174,7 @@ function RecoveryKey({ recoveryKey }: { readonly recoveryKey: string }): ReactEl
             variant="secondary"
             size="sm"
             onPress={async () => {
-              if (await copyText(recoveryKey)) setIsCopied(true);
+              if (await copyText(recoveryCopy(accountName, recoveryKey))) setIsCopied(true);
             }}
           />
         )}

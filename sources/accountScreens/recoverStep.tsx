@@ -3,6 +3,7 @@ import { FormCancelButton } from "@zanvo/zoda/ui/forms/formSurface";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { View } from "react-native";
+import { readRecoveryCopy } from "./copiedRecovery";
 import { ServerLine } from "./serverLine";
 import { AuthPageHeader } from "./setupSurface";
 import { StepFooter } from "./stepFooter";
@@ -63,7 +64,11 @@ export function AuthV3RecoverStep({
           autoCorrect={false}
           autoComplete="off"
           value={recoveryKey}
-          onChangeText={onRecoveryKey}
+          onChangeText={(text) => {
+            const copy = readRecoveryCopy(text);
+            if (copy) onAccountName(copy.accountName);
+            onRecoveryKey(copy?.recoveryKey ?? text);
+          }}
           onSubmitEditing={submit}
           testID="authv3-recover-key-input"
         />
