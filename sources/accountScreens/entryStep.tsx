@@ -5,6 +5,7 @@ import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { AccountBrandMark } from "./setupSurface";
+import { StepHeading } from "./stepHeading";
 
 export interface AuthV3EntryStepProps {
   /** Whether this is the device's first account or an additional one. */
@@ -53,15 +54,13 @@ export function AuthV3EntryStep({
   onRestore,
   onBack,
 }: AuthV3EntryStepProps): ReactElement {
-  const { textBright, muted } = useZodaTheme();
+  const { muted } = useZodaTheme();
   const greeting = GREETINGS[variant];
   const { title, introduction } = pairingOnly ? greeting.pairing : greeting;
   return (
     <View style={styles.step}>
       <AccountBrandMark size={54} />
-      <Text role="heading" style={[styles.title, { color: textBright }]}>
-        {title}
-      </Text>
+      <StepHeading title={title} style={styles.title} />
       <Text style={[styles.introduction, { color: muted }]}>{introduction}</Text>
       <Button
         label={hasAccounts ? "Create a new account" : "Get started"}
@@ -126,11 +125,7 @@ function OtherWay({ title, ...row }: OtherWayProps): ReactElement {
 
 const styles = StyleSheet.create({
   step: { width: "100%", alignItems: "center" },
-  title: {
-    ...Typography.text(FONT_SIZES.display, "semiBold"),
-    textAlign: "center",
-    marginTop: SPACING["3xl"],
-  },
+  title: { marginTop: SPACING["3xl"] },
   introduction: {
     ...Typography.text(FONT_SIZES.base),
     lineHeight: 22,

@@ -19,6 +19,7 @@ import {
   useState,
 } from "react";
 import { ScrollView, type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
+import { StepHeading } from "./stepHeading";
 
 /**
  * The page layout around an account setup step. Steps only render their props and report user
@@ -138,13 +139,11 @@ export interface AuthPageHeaderProps {
 }
 
 export function AuthPageHeader({ title, subtitle, step, icon }: AuthPageHeaderProps): ReactElement {
-  const { accent, textBright, muted } = useZodaTheme();
+  const { accent, muted } = useZodaTheme();
   return (
     <View style={styles.header}>
       {icon ? <ZanvoIcon name={icon} size={30} color={accent} /> : <AccountBrandMark size={40} />}
-      <Text role="heading" style={[styles.title, { color: textBright }]}>
-        {title}
-      </Text>
+      <StepHeading title={title} />
       {subtitle ? (
         <Text style={[styles.subtitle, { color: muted }]}>
           {step ? `Step ${step.index} of ${step.total} · ${subtitle}` : subtitle}
@@ -194,7 +193,6 @@ const styles = StyleSheet.create({
   error: { alignItems: "center", marginTop: SPACING.xl },
   errorText: { ...Typography.text(FONT_SIZES.body), lineHeight: 20, textAlign: "center" },
   header: { alignItems: "center", gap: SPACING.md, marginBottom: SPACING["4xl"] },
-  title: { ...Typography.text(FONT_SIZES.display, "semiBold"), textAlign: "center" },
   subtitle: {
     ...Typography.text(FONT_SIZES.base),
     lineHeight: 22,

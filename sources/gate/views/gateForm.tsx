@@ -9,6 +9,7 @@ import {
   SetupError,
 } from "@zanvo/zoda/accountScreens/setupSurface";
 import { UnlockFailureTrace } from "@zanvo/zoda/accountScreens/unlockFailureTrace";
+import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import { ServerKeyReplacedNotice } from "@zanvo/zoda/authV3/serverKeyReplacedNotice";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -20,6 +21,7 @@ import type { GateSession } from "../gateSession";
 import type { GateState } from "../gateStore";
 import type { AuthGateView } from "../gateTypes";
 import { FailureView } from "./failureView";
+import { previousStep } from "./previousStep";
 import { ConnectView, CreateView, EntryView, RecoverView, RecoveryKeyView } from "./setupViews";
 import { UnlockPanel } from "./unlockPanel";
 import type { GateViewProps } from "./viewProps";
@@ -50,6 +52,7 @@ export function GateForm({
 }: GateFormProps): ReactElement {
   const { muted } = useZodaTheme();
   const { view, error, notice, unlockTrace } = state;
+  useStepBack(session && previousStep({ session, state }));
   const errorLine = view === "recovery-confirmation" || view === "failure" ? null : error;
   return (
     <AuthV3SetupSurface variant={COLUMNS[view]} {...application}>

@@ -3,6 +3,7 @@ import {
   AuthPageHeader,
   AuthV3SetupSurface,
 } from "@zanvo/zoda/accountScreens/setupSurface";
+import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import { BackupRestorePanel } from "@zanvo/zoda/backupRestore/backupRestorePanel";
 import {
   firstRunRestoreAvailable,
@@ -23,6 +24,7 @@ export function RestoreScreen({
   application,
   onBack,
 }: RestoreScreenProps): ReactElement {
+  useStepBack(onBack);
   const [client] = useState(() => firstRunRestoreClient(serverUrl));
   return (
     <AuthV3SetupSurface {...application}>

@@ -19,8 +19,6 @@ import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { devTestPairingEnabled } from "../authGateFailure";
-import type { GateState } from "../gateStore";
-import type { AuthGateView } from "../gateTypes";
 import { isPairingOnlyAuthPlatform } from "../initialProfileRoute";
 import {
   connectCloudZoda,
@@ -29,6 +27,7 @@ import {
 } from "../setup/connectDevice";
 import { createAccount, finishAccountSetup } from "../setup/createAccount";
 import { recoverAccount } from "../setup/recoverAccount";
+import { previousStep } from "./previousStep";
 import { useRestoreAvailable } from "./restoreScreen";
 import type { GateViewProps } from "./viewProps";
 
@@ -55,20 +54,14 @@ export function EntryView({ session, state, variant, onRestore }: EntryViewProps
       }}
       onRecover={() => store.navigate("recovering")}
       onRestore={canRestore ? onRestore : undefined}
-      onBack={() => store.navigate("chooser")}
+      onBack={goBack({ session, state })}
     />
   );
 }
 
 export function CreateView({ session, state }: GateViewProps): ReactElement {
   const { store } = session;
-  const { form, profiles } = state;
-
-  function goBack(): void {
-    const { active } = session.serverProfiles();
-    store.select(active);
-    store.navigate(active && profiles.length === 1 ? "locked" : session.accountsView());
-  }
+  const { form } = state;
 
   return (
     <AuthV3CreateStep
@@ -77,7 +70,7 @@ export function CreateView({ session, state }: GateViewProps): ReactElement {
       {...protectionProps({ session, state })}
       onAccountName={(accountName) => store.editForm({ accountName })}
       onServerUrl={(serverUrl) => store.editForm({ serverUrl })}
-      onBack={goBack}
+      onBack={goBack({ session, state })}
       onCreate={() => void createAccount(session)}
     />
   );
@@ -132,7 +125,7 @@ export function RecoverView({ session, state }: GateViewProps): ReactElement {
       onServerUrl={(serverUrl) => store.editForm({ serverUrl })}
       onAccountName={(recoverName) => store.editForm({ recoverName })}
       onRecoveryKey={(recoveryKey) => store.editForm({ recoveryKey })}
-      onBack={() => store.navigate(entryView(state))}
+      onBack={goBack({ session, state })}
       onRecover={() => void recoverAccount(session)}
     />
   );
@@ -151,7 +144,7 @@ export function ConnectView({ session, state }: GateViewProps): ReactElement {
       onConnect={() => void connectCloudZoda(session)}
       onFindNearby={() => void findNearbyDevice(session)}
       onPairLocalServer={() => void pairLocalDevelopmentServer(session)}
-      onBack={() => store.navigate(entryView(state))}
+      onBack={goBack({ session, state })}
       onRecover={() => store.navigate("recovering")}
     />
   );
@@ -171,8 +164,8 @@ function protectionProps({ session, state }: GateViewProps): ProtectionSectionPr
   };
 }
 
-function entryView({ profiles }: GateState): AuthGateView {
-  return profiles.length > 0 ? "add-account" : "no-profiles";
+function goBack(props: GateViewProps): () => void {
+  return previousStep(props) ?? (() => undefined);
 }
 
 /** A browser on a phone is still a browser: only the phone app counts as "android". */

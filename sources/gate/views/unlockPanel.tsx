@@ -1,5 +1,6 @@
 import { parseLocalRuntimeFailure } from "@zanvo/zoda/accountAgent/localRuntimeFailure";
 import { CodeField } from "@zanvo/zoda/accountScreens/codeField";
+import { StepHeading } from "@zanvo/zoda/accountScreens/stepHeading";
 import type { BrowserProfileHeader } from "@zanvo/zoda/browserVault/profileTypes";
 import { Button, FormButtonScope, UserAvatar } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -15,7 +16,7 @@ export interface UnlockPanelProps extends GateViewProps {
 }
 
 export function UnlockPanel({ session, state, profile }: UnlockPanelProps): ReactElement {
-  const { textBright, muted } = useZodaTheme();
+  const { muted } = useZodaTheme();
   // The PIN lives only as long as this panel, so the next lock never finds it filled in.
   const [pin, setPin] = useState("");
   const { accountName, accountId, protection } = profile;
@@ -29,9 +30,7 @@ export function UnlockPanel({ session, state, profile }: UnlockPanelProps): Reac
     <View style={styles.panel}>
       <View style={styles.greeting}>
         <UserAvatar name={accountName} seed={accountId} size={64} />
-        <Text role="heading" style={[styles.title, { color: textBright }]}>
-          {`Welcome back, ${accountName}`}
-        </Text>
+        <StepHeading title={`Welcome back, ${accountName}`} style={styles.title} />
         <Text style={[styles.hint, { color: muted }]}>
           {protection === "pin"
             ? "Enter your PIN to open this account."
@@ -86,7 +85,7 @@ function unlockLabel({ protection }: BrowserProfileHeader, error: string | null)
 const styles = StyleSheet.create({
   panel: { gap: SPACING["3xl"] },
   greeting: { alignItems: "center", gap: SPACING.md },
-  title: { ...Typography.text(FONT_SIZES.display, "semiBold"), textAlign: "center", width: "100%" },
+  title: { width: "100%" },
   hint: { ...Typography.text(FONT_SIZES.base), lineHeight: 22, textAlign: "center" },
   unlock: { alignSelf: "center", minWidth: 240 },
   links: { flexDirection: "row", flexWrap: "wrap", justifyContent: "center", gap: SPACING.sm },
