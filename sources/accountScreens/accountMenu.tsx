@@ -189,9 +189,10 @@ function RemoveAccount({
   }
   const isLast = agreed === questions.length - 1;
   return (
-    <View style={styles.confirmation}>
+    // New buttons, in the other order: a double press on the first question must not answer the second.
+    <View key={agreed} style={styles.confirmation}>
       <ControlText style={styles.question}>{question.text}</ControlText>
-      <View style={styles.buttons}>
+      <View style={[styles.buttons, agreed > 0 && styles.swapped]}>
         <Button label={question.refuse} variant="secondary" onPress={() => setAgreed(null)} />
         <Button
           label={question.agree}
@@ -207,5 +208,6 @@ const styles = StyleSheet.create({
   confirmation: { gap: SPACING.md, paddingVertical: SPACING.md },
   question: { textAlign: "center" },
   buttons: { flexDirection: "row", justifyContent: "center", gap: SPACING.sm },
+  swapped: { flexDirection: "row-reverse" },
   footnote: { marginTop: SPACING.md, paddingHorizontal: SPACING.sm },
 });
