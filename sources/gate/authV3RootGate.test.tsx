@@ -109,6 +109,29 @@ test("a server address is not contacted while it is typed", async () => {
   expect(fetch.mock.calls.map(([url]) => String(url)).join()).not.toContain("half.typ");
 });
 
+test("the browser's back button goes one step back, and each step's heading takes the focus", async () => {
+  showGate(await testDevice());
+  const reaches = async (title: string) =>
+    vi.waitFor(() => expect(document.activeElement?.textContent).toBe(title));
+  async function goBack(): Promise<void> {
+    const gone = new Promise((resolve) => addEventListener("popstate", resolve, { once: true }));
+    history.back();
+    await gone;
+  }
+  await press("Connect from another device");
+  await reaches("Bring your account here");
+  await press("Use recovery instead");
+  await reaches("Recover your account");
+  await goBack();
+  await reaches("Welcome to Zanvo");
+
+  await press("Get started");
+  await press("Create account");
+  await reaches("Keep a way back in");
+  await goBack();
+  await reaches("Keep a way back in");
+});
+
 test("a pasted connection code keeps all its characters", async () => {
   showGate(await testDevice());
   await press("Connect from another device");

@@ -85,8 +85,8 @@ export class GateController {
     }
     const { view, error, selected } = this.store.state;
     if (view === "failure") {
-      if (!session) await this.retry();
-      else if (isServerUnreachedError(error)) await restartGate(session);
+      if (session && isServerUnreachedError(error)) await restartGate(session);
+      else if (!session && (hasReturned || isServerUnreachedError(error))) await this.retry();
     } else if (view === "locked" && session?.missedServer && error && selected) {
       this.store.navigate("locked");
       if (selected.protection === "device") await unlockProfile(session, selected);

@@ -1,24 +1,45 @@
+/** Lets the back button of the browser or the phone go one step back inside a page. */
 import { asRecord } from "@zanvo/zoda/lib/records";
 import { onWindowEvent, pageWindow } from "./browser/page";
 import { onHardwareBack } from "./hardwareBack";
 
-/**
- * Lets the browser's or the phone's back button go one step back inside a page. A browser can only be told
- * by an extra history entry, which the button then leaves instead of the page. An entry that was not used
- * stays: going back from here by ourselves could cross with the app's own navigation.
- */
+/** The ways back that are open at this moment. The button takes the newest. */
+const steps: (() => void)[] = [];
+
+onWindowEvent("popstate", () => {
+  if (steps.length === 0 || isOnExtraEntry()) return;
+  steps.at(-1)?.();
+  // By then the page shows the step before, which may have a way back too.
+  setTimeout(() => {
+    if (steps.length > 0) addEntry();
+  });
+});
+
+/** Returns the function that closes the way back again. */
 export function onStepBack(stepBack: () => void): () => void {
-  const page = pageWindow();
-  if (!page) {
+  if (!pageWindow()) {
     return onHardwareBack(() => {
       stepBack();
       return true;
     });
   }
-  const { history } = page;
-  const isExtra = (): boolean => asRecord(history.state).isExtra === true;
-  if (!isExtra()) history.pushState({ ...asRecord(history.state), isExtra: true }, "");
-  return onWindowEvent("popstate", () => {
-    if (!isExtra()) stepBack();
-  });
+  steps.push(stepBack);
+  addEntry();
+  return () => {
+    steps.splice(steps.indexOf(stepBack), 1);
+  };
+}
+
+/**
+ * A browser's button leaves the page unless there is one more history entry to leave. An entry that was not
+ * needed stays: removing it could cross with the app's own navigation.
+ */
+function addEntry(): void {
+  const history = pageWindow()?.history;
+  if (!history || isOnExtraEntry()) return;
+  history.pushState({ ...asRecord(history.state), isExtra: true }, "");
+}
+
+function isOnExtraEntry(): boolean {
+  return asRecord(pageWindow()?.history.state).isExtra === true;
 }
