@@ -1,6 +1,7 @@
 import { randomAccountName } from "@zanvo/zoda/accountScreens/accountNames";
 import { AuthV3CreateStep, AuthV3RecoveryStep } from "@zanvo/zoda/accountScreens/createSteps";
 import { AuthV3SetupSurface, SetupError } from "@zanvo/zoda/accountScreens/setupSurface";
+import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import {
   createNativeAuthV3Account,
   type NativeAuthV3AccountResult,
@@ -42,6 +43,7 @@ export function CreateAccountForm({
   ...handlers
 }: CreateAccountFormProps): ReactElement {
   const { busy, error, start, end } = useSetupAttempts();
+  useStepBack(onCancel);
   const [configuredUrl, setConfiguredUrl] = useState(readConfiguredStandaloneServerUrl);
   const [accountName, setAccountName] = useState(randomAccountName);
   const [protection, setProtection] = useState<ProfileProtection>("device");

@@ -1,5 +1,6 @@
 import { accountDisplayName } from "@zanvo/zoda/accountScreens/accountNames";
 import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
+import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import type { NewAccountProfile } from "@zanvo/zoda/authV3/vault/profileVault";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
 import { claimCloudPairingMailbox } from "@zanvo/zoda/pairing/cloudPairingRelay";
@@ -161,6 +162,13 @@ export function ConnectAccountForm({
     setVerificationZoda(null);
     onCancel();
   }
+
+  function stepBack(): (() => void) | null {
+    if (busy) return cancelPairing;
+    if (showsPairingZoda) return showOptions;
+    return showBack ? onCancel : null;
+  }
+  useStepBack(stepBack());
 
   return (
     <NativeDeviceConnectScreen

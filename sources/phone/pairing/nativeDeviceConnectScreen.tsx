@@ -1,3 +1,4 @@
+import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import { targetCompanion } from "@zanvo/zoda/platform/targetCompanion";
 import { ZanvoMark } from "@zanvo/zoda/startupVisuals/zanvoMark";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
@@ -72,6 +73,13 @@ function ConnectView(screen: NativeDeviceConnectScreenProps): ReactElement {
     begin();
     await targetCompanion()?.open();
   }
+  function stepBack(): (() => void) | null {
+    if (screen.busy) return null;
+    if (isHelpShown) return () => setHelpShown(false);
+    if (runHere.isShown) return runHere.hide;
+    return isScannerShown ? () => setScannerShown(false) : null;
+  }
+  useStepBack(stepBack());
   const after = (action: () => void) => () => {
     begin();
     action();
