@@ -114,6 +114,11 @@ export async function removeProtectorKeys(
   profileId: string,
 ): Promise<void> {
   await storage.remove(DEVICE_KEY_ITEM + profileId);
+  await removePinKeys(storage, profileId);
+}
+
+/** The keys that only a profile with a PIN has. */
+export async function removePinKeys(storage: ProfileStorage, profileId: string): Promise<void> {
   await storage.remove(PIN_PEPPER_ITEM + profileId);
   await biometricStore.remove(BIOMETRIC_KEY_ITEM + profileId);
 }

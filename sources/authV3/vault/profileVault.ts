@@ -14,6 +14,7 @@ import {
   createDefaultProfileStorage,
   createProtector,
   type ProfileStorage,
+  removePinKeys,
   removeProtectorKeys,
   unwrapBiometric,
   unwrapPrimary,
@@ -92,14 +93,26 @@ export class AccountProfileVault {
     return this.active;
   }
 
-  async createProfile(profile: NewAccountProfile): Promise<UnlockedAccountProfile> {
+  createProfile(profile: NewAccountProfile): Promise<UnlockedAccountProfile> {
+    return this.storeProfile(profile, { replacesPin: false });
+  }
+
+  /** Like `createProfile`, but takes the place of the account's stored profile if that has a PIN. */
+  replacePinProfile(profile: NewAccountProfile): Promise<UnlockedAccountProfile> {
+    return this.storeProfile(profile, { replacesPin: profile.protection === "device" });
+  }
+
+  private async storeProfile(
+    profile: NewAccountProfile,
+    options: { readonly replacesPin: boolean },
+  ): Promise<UnlockedAccountProfile> {
     validateSecrets(profile.secrets);
     if (profile.protection === "pin") validatePin(profile.pin);
     else if (profile.biometricQuickUnlock) {
       throw new Error("Biometric quick unlock can only be added to a PIN-protected profile.");
     }
     const profileId = profileIdentity(profile.serverId, profile.accountId);
-    return this.enqueue(profileId, () => this.storeNewProfile(profileId, profile));
+    return this.enqueue(profileId, () => this.storeNewProfile(profileId, profile, options));
   }
 
   async unlock({
@@ -232,9 +245,12 @@ export class AccountProfileVault {
   private async storeNewProfile(
     profileId: string,
     profile: NewAccountProfile,
+    { replacesPin }: { readonly replacesPin: boolean },
   ): Promise<UnlockedAccountProfile> {
     const stored = await this.storage.get(RECORD_ITEM + profileId);
-    if (stored) {
+    const isReplaced =
+      replacesPin && stored !== null && parseProfileRecord(stored)?.header.protection === "pin";
+    if (stored && !isReplaced) {
       // The error tells the user to choose this profile, so restore it to a lost or corrupt index.
       if (parseProfileRecord(stored)) await this.addToIndex(profileId);
       throw new Error(
@@ -260,9 +276,12 @@ export class AccountProfileVault {
           ? await createBiometricProtector(profileId, unlockKey)
           : null,
       };
+      // The old profile goes only once the new one is known to open.
+      if (isReplaced) wipe(await unwrapPrimary(this.storage, record, profile.pin));
       await this.addToIndex(profileId);
       await this.writeRecord(profileId, record);
       await this.storage.set(ACTIVE_ITEM, profileId);
+      if (isReplaced) await removePinKeys(this.storage, profileId);
     } catch (error) {
       wipe(unlockKey);
       throw error;

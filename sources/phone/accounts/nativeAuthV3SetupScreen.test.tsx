@@ -179,12 +179,48 @@ describe("a PIN", () => {
     await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
   });
 
-  test("that is forgotten removes the profile", async () => {
+  test("that is forgotten removes the profile only when the user agrees to lose it", async () => {
     await storeAccount("ada", PIN);
     openScreen();
     await press("Forgot your PIN?");
+    answerMemoryQuestions(() => false);
+    await press("Remove account from this phone");
+    expect(await vault.listProfiles()).toHaveLength(1);
+    answerMemoryQuestions(() => true);
+    await press("Remove account from this phone");
     await screen.findByText("Pair this phone again from Zanvo Zoda on your desktop.");
     expect(await vault.listProfiles()).toEqual([]);
+  });
+
+  test("that is forgotten gives way to the recovery key, and to nothing else", async () => {
+    const server = createAccountServer();
+    vi.stubGlobal("fetch", async (address: string, init?: RequestInit) =>
+      server.fetch?.(new Request(address, init)),
+    );
+    const { profile, recoveryKey } = await createNativeAuthV3Account({
+      serverUrl: "https://zanvo.example",
+      accountName: "Ada",
+      ...PIN,
+    });
+    await vault.createProfile(profile);
+    vault.lock();
+    const { onUnlocked } = openScreen();
+    await press("Forgot your PIN?");
+    await press("Use recovery key");
+    const recover = async (key: string): Promise<void> => {
+      fireEvent.change(screen.getByLabelText("Recovery key"), { target: { value: key } });
+      await press("Recover account");
+    };
+    await recover("0".repeat(64));
+    await screen.findByTestId("authv3-error");
+    expect(await vault.listProfiles()).toMatchObject([{ protection: "pin" }]);
+
+    await recover(recoveryKey);
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(await vault.listProfiles()).toMatchObject([{ protection: "device" }]);
+    const [{ profileId } = { profileId: "" }] = await vault.listProfiles();
+    vault.lock();
+    await vault.unlock({ profileId });
   });
 
   test("sets up biometric unlock among several accounts", async () => {

@@ -1,5 +1,6 @@
 import { AuthV3EntryStep } from "@zanvo/zoda/accountScreens/entryStep";
 import { AuthV3SetupSurface } from "@zanvo/zoda/accountScreens/setupSurface";
+import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
 import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
 import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
@@ -20,17 +21,15 @@ import {
   useRunHereOnSetup,
 } from "../runHere/runHereOnSetup";
 import { AccountSetupForm } from "./accountSetupForm";
-import { NativePhonePinUnlock } from "./nativePhonePinUnlock";
+import { PinPage } from "./pinPage";
 import { Loading } from "./setupPieces";
 import { createSetupScreen, type SetupScreen, type SetupState } from "./setupScreenState";
 import { StoredAccountsPage } from "./storedAccountsPage";
 import {
   loadProfiles,
   readStoredProfiles,
-  removeProfile,
   shouldShowNativeAutoUnlockPending,
   unlockOnlyProfile,
-  unlockProfile,
 } from "./storedProfiles";
 
 export {
@@ -130,20 +129,12 @@ function SetupPages({
   }
   if (single?.protection === "pin" && !needsRunHere(state, single)) {
     return (
-      <NativePhonePinUnlock
+      <PinPage
+        {...newProfileHandlers(screen)}
+        screen={screen}
+        state={state}
         profile={single}
-        pin={state.pin}
-        busy={state.busy}
         error={error}
-        onChangePin={(pin) => screen.change({ pin })}
-        onUnlock={() => void unlockProfile(screen, {}, single)}
-        onForgotPin={() =>
-          void removeProfile(
-            screen,
-            single,
-            "Pair this phone again from Zanvo Zoda on your desktop.",
-          )
-        }
       />
     );
   }
@@ -181,6 +172,8 @@ function WelcomePage({
   readonly screen: SetupScreen;
   readonly hasAccounts: boolean;
 }): ReactElement {
+  const goBack = (): void => screen.change({ mode: "choose" });
+  useStepBack(goBack);
   return (
     <AuthV3SetupSurface variant="entry">
       <AuthV3EntryStep
@@ -190,7 +183,7 @@ function WelcomePage({
         onCreate={() => screen.change({ mode: "create" })}
         onConnect={() => screen.change({ mode: "connect" })}
         onRecover={() => screen.change({ mode: "recover" })}
-        onBack={() => screen.change({ mode: "choose" })}
+        onBack={goBack}
       />
     </AuthV3SetupSurface>
   );

@@ -1,23 +1,31 @@
 import { AuthV3RecoverStep } from "@zanvo/zoda/accountScreens/recoverStep";
 import { AuthV3SetupSurface, SetupError } from "@zanvo/zoda/accountScreens/setupSurface";
+import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import { recoverNativeAuthV3Account } from "@zanvo/zoda/authV3/account/nativeAccount";
 import { readConfiguredStandaloneServerUrl } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
 import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
+import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
 import { type ReactElement, useState } from "react";
-import { type NewProfileHandlers, openNewProfile, useSetupAttempts } from "./setupAttempts";
+import { type NewProfileHandlers, openRecoveredProfile, useSetupAttempts } from "./setupAttempts";
 
 export interface RecoverAccountFormProps extends NewProfileHandlers {
+  /** The stored profile whose PIN is forgotten. */
+  readonly locked?: Pick<AccountProfileHeader, "accountName" | "serverUrl">;
   readonly onCancel: () => void;
 }
 
 export function RecoverAccountForm({
+  locked,
   onCancel,
   ...handlers
 }: RecoverAccountFormProps): ReactElement {
   const { busy, error, start } = useSetupAttempts();
-  const [serverUrl, setServerUrl] = useState(readConfiguredStandaloneServerUrl);
-  const [accountName, setAccountName] = useState("");
+  useStepBack(onCancel);
+  const [serverUrl, setServerUrl] = useState(
+    locked?.serverUrl ?? readConfiguredStandaloneServerUrl,
+  );
+  const [accountName, setAccountName] = useState(locked?.accountName ?? "");
   const [recoveryKey, setRecoveryKey] = useState("");
 
   // Run here recognizes the phone's own accounts by their direct transport.
@@ -32,7 +40,7 @@ export function RecoverAccountForm({
         protection: "device",
         transportPreference: isOnPhone ? "direct" : undefined,
       });
-      if (isCurrent()) await openNewProfile(profile, isCurrent, handlers);
+      if (isCurrent()) await openRecoveredProfile(profile, isCurrent, handlers);
     });
   }
 

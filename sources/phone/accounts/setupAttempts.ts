@@ -72,9 +72,25 @@ export interface NewProfileHandlers {
 export async function openNewProfile(
   profile: NewAccountProfile,
   isCurrent: IsCurrent,
-  { onUnlocked, onProfilesChanged }: NewProfileHandlers,
+  handlers: NewProfileHandlers,
 ): Promise<void> {
-  const unlocked = await vault.createProfile(profile);
+  openUnlocked(await vault.createProfile(profile), isCurrent, handlers);
+}
+
+/** Also replaces the account's stored profile if its PIN is what kept the user out. */
+export async function openRecoveredProfile(
+  profile: NewAccountProfile,
+  isCurrent: IsCurrent,
+  handlers: NewProfileHandlers,
+): Promise<void> {
+  openUnlocked(await vault.replacePinProfile(profile), isCurrent, handlers);
+}
+
+function openUnlocked(
+  unlocked: UnlockedAccountProfile,
+  isCurrent: IsCurrent,
+  { onUnlocked, onProfilesChanged }: NewProfileHandlers,
+): void {
   if (isCurrent()) {
     onUnlocked(unlocked);
     return;
