@@ -270,6 +270,19 @@ test("an account on the phone's own target opens only through the companion app"
   expect(onUnlocked).not.toHaveBeenCalled();
 });
 
+test("what was typed before the companion app had to start goes on afterwards", async () => {
+  setMemoryTargetCompanion({ isInstalled: async () => true, open: async () => undefined });
+  vi.stubGlobal("fetch", async () => new Response());
+  await storeAccount("ada", { ...onPhoneAccountTargetConfig(), ...PIN });
+  const { onUnlocked } = openScreen();
+  const field = await screen.findByTestId("native-account-pin-input");
+  fireEvent.change(field, { target: { value: PIN.pin } });
+  await press("Set up biometric unlock");
+  act(rememberPendingRunHereIntent);
+  await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+  expect(vault.getUnlockedProfile()?.header.biometricQuickUnlock).toBe(true);
+});
+
 test("a failure to open the companion app replaces an older error", async () => {
   setMemoryTargetCompanion({
     isInstalled: async () => true,

@@ -28,6 +28,7 @@ import { StoredAccountsPage } from "./storedAccountsPage";
 import {
   loadProfiles,
   readStoredProfiles,
+  resumeUnlock,
   shouldShowNativeAutoUnlockPending,
   unlockOnlyProfile,
 } from "./storedProfiles";
@@ -84,7 +85,10 @@ export function NativeAuthV3SetupScreen({
 
   useEffect(() => void readStoredProfiles(screen), [screen]);
 
-  useEffect(() => unlockOnlyProfile(screen, requireExplicitAccountSelection));
+  useEffect(() => {
+    unlockOnlyProfile(screen, requireExplicitAccountSelection);
+    resumeUnlock(screen);
+  });
 
   return (
     <SetupPages

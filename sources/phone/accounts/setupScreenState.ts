@@ -1,3 +1,4 @@
+import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
 import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
 import { createStore, type Store } from "@zanvo/zoda/lib/store";
 import type { RunHereScreen, RunHereState } from "../runHere/runHereOnSetup";
@@ -14,6 +15,19 @@ export interface SetupState extends RunHereState {
   readonly pairingLinkGeneration: number;
 }
 
+export interface UnlockOptions {
+  /** Unlock with biometrics instead of the PIN. */
+  readonly useBiometric?: boolean;
+  /** Unlock with the PIN, then enable biometric unlock for next time. */
+  readonly enableBiometric?: boolean;
+}
+
+export interface UnlockAttempt {
+  readonly profile: AccountProfileHeader;
+  readonly options: UnlockOptions;
+  readonly pin: string;
+}
+
 /** The handle through which async operations read and update the setup screen. */
 export interface SetupScreen
   extends RunHereScreen,
@@ -22,6 +36,8 @@ export interface SetupScreen
   change(patch: Partial<SetupState>): void;
   /** Ids of the profiles for which auto-unlock has run; each gets only one attempt. */
   readonly autoUnlockTried: Set<string>;
+  /** The unlock that goes on once the companion app has started the phone's own target. */
+  unlockAfterRunHere: UnlockAttempt | null;
   /** False after unmount, so that a late unlock is discarded. */
   isOpen: boolean;
   onUnlocked: (profile: UnlockedAccountProfile) => void;
@@ -55,6 +71,7 @@ export function createSetupScreen(
     read: store.getSnapshot,
     change: (patch) => store.update((state) => ({ ...state, ...patch })),
     autoUnlockTried: new Set(),
+    unlockAfterRunHere: null,
     isOpen: true,
     onUnlocked,
   };

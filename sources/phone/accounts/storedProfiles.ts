@@ -8,16 +8,9 @@ import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/pro
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { needsRunHere, openRunHere } from "../runHere/runHereOnSetup";
 import { lockAgain } from "./lockAgain";
-import type { SetupScreen, SetupState } from "./setupScreenState";
+import type { SetupScreen, SetupState, UnlockOptions } from "./setupScreenState";
 
 /** The setup screen's operations on stored profiles: load, unlock, choose and remove. */
-
-export interface UnlockOptions {
-  /** Unlock with biometrics instead of the PIN. */
-  readonly useBiometric?: boolean;
-  /** Unlock with the PIN, then enable biometric unlock for next time. */
-  readonly enableBiometric?: boolean;
-}
 
 /** Reads the profiles and opens the one that was open before the app restarted into another UI. */
 export async function readStoredProfiles(screen: SetupScreen): Promise<void> {
@@ -54,15 +47,19 @@ async function reopenRememberedProfile(screen: SetupScreen): Promise<void> {
  */
 export async function unlockProfile(
   screen: SetupScreen,
-  { useBiometric = false, enableBiometric = false }: UnlockOptions = {},
+  options: UnlockOptions = {},
   profile: AccountProfileHeader | null = screen.read().selectedProfile,
 ): Promise<void> {
   const state = screen.read();
   if (!profile || state.busy) return;
+  const { useBiometric = false, enableBiometric = false } = options;
+  const isReady = profile.protection === "pin" && (useBiometric || state.pin.trim() !== "");
   if (needsRunHere(state, profile)) {
+    screen.unlockAfterRunHere = isReady ? { profile, options, pin: state.pin } : null;
     await openRunHere(screen);
     return;
   }
+  screen.unlockAfterRunHere = null;
   screen.change({ busy: true, errorMessage: null });
   const { profileId, protection } = profile;
   const pin = protection === "pin" && !useBiometric ? state.pin : undefined;
@@ -75,6 +72,17 @@ export async function unlockProfile(
     if (screen.isOpen) vault.lock();
     screen.change({ errorMessage: messageOf(error), busy: false });
   }
+}
+
+/** Goes on with an unlock that had to wait for the phone's own target. Call it after every render. */
+export function resumeUnlock(screen: SetupScreen): void {
+  const { unlockAfterRunHere } = screen;
+  const { busy, runHereIntent, runHereReadyProfileId } = screen.read();
+  if (!unlockAfterRunHere || busy || runHereIntent) return;
+  const { profile, options, pin } = unlockAfterRunHere;
+  if (profile.profileId !== runHereReadyProfileId) return;
+  screen.change({ pin });
+  void unlockProfile(screen, options, profile);
 }
 
 /** Handles a press on a profile's row. A PIN-protected profile is only selected, not unlocked. */
