@@ -146,8 +146,10 @@ function identityOf(item: AgentDisplayItem): string {
 
 function FoldedCalls({ group }: { readonly group: AgentDisplayGroup }): ReactElement {
   const calls = { items: callsOf(group) };
+  const status = getAgentMixedToolsStatus(calls);
+  const wasStopped = calls.items.some(({ tool }) => tool.state === "stopped");
   return (
-    <ToolRail status={getAgentMixedToolsStatus(calls)}>
+    <ToolRail status={status === "completed" && wasStopped ? "stopped" : status}>
       <AgentToolBurstBlock
         bare
         title={getAgentMixedToolsLabel(calls)}

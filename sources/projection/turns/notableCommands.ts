@@ -79,7 +79,16 @@ export function parseZndt(command: string): { sub: string | null; inner: string 
   return { sub, inner: separator < 0 ? null : words.slice(separator + 1).join(" ") };
 }
 
+/** The word may be coloured. */
+const TEST_SUMMARY = /^(?:\s|\p{Cc}\[[\d;]*m)*Tests\b/u;
+
+/** A runner's line that begins with "Tests" counts tests; the lines before it may count files. */
 export function parseTestCounts(output: string): TestCounts | null {
+  const summary = output.split("\n").findLast((line) => TEST_SUMMARY.test(line));
+  return (summary && readTestCounts(summary)) || readTestCounts(output);
+}
+
+function readTestCounts(output: string): TestCounts | null {
   const labelled = /Failed:\s*(\d+),\s*Passed:\s*(\d+)/i.exec(output);
   if (labelled) return { passed: Number(labelled[2]), failed: Number(labelled[1]) };
   // The look-behinds keep the search linear on a long run of digits.

@@ -37,6 +37,11 @@ it.each<[string, unknown, string | undefined]>([
     { output: "12 passed; 0 failed", exit_zoda: 1 },
     "Tests · cargo test · [good:12 passed] · [bad:failed]",
   ],
+  [
+    "vitest",
+    " Test Files  1 passed (1)\n\u001B[2m      Tests \u001B[22m \u001B[31m2 failed\u001B[39m | 26 passed (28)",
+    "Tests · vitest · [good:26 passed] · [bad:2 failed]",
+  ],
   [`tsc ${"x".repeat(70)}`, "", `Build · tsc ${"x".repeat(55)}… · [good:passed]`],
 ])("titles the command %j", (command, result, title) => {
   const kind = commandNotableKind(command) ?? "";
