@@ -11,6 +11,7 @@ import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/w
 import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
+import { type TurnOnScreen, watchTurn, withUnfinishedText } from "./turnOnScreen";
 
 const NO_MESSAGES: readonly StoreMessage[] = [];
 
@@ -31,12 +32,16 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
       messages: readonly StoreMessage[],
       isLoaded: boolean,
       commandRuntime: unknown,
+      unfinished: StreamingTextEntry | null,
     ): AgentChatMessages => ({
-      messages: applyWorkflowRailPresentation(shownRows(messages), commandRuntime),
+      messages: withUnfinishedText(
+        applyWorkflowRailPresentation(shownRows(messages), commandRuntime),
+        unfinished,
+      ),
       isLoaded,
     }),
   );
-  const streamingOf = memoizeLast((entry?: StreamingTextEntry): AgentStreamingText | null =>
+  const streamingOf = memoizeLast((entry: StreamingTextEntry | null): AgentStreamingText | null =>
     entry ? { text: visibleStreamingText(entry.text), thinking: entry.thinking } : null,
   );
   // No screen sets how reasoning is shown, and without a value it would be hidden.
@@ -47,16 +52,26 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
     }),
   );
 
+  const readTurn = memoizeLast(watchTurn());
+  const turnOf = (sessionId: string): TurnOnScreen => {
+    const { sessions, sessionMessages, streamingText } = store.getSnapshot();
+    return readTurn(
+      sessions.get(sessionId),
+      sessionMessages.get(sessionId),
+      streamingText.get(sessionId),
+    );
+  };
+
   return {
     subscribe: (listener) => store.subscribe(listener),
-    getSession: (sessionId) => store.getSnapshot().sessions.get(sessionId),
+    getSession: (sessionId) => turnOf(sessionId).session,
     getMessages(sessionId) {
       const { sessions, sessionMessages } = store.getSnapshot();
-      const entry = sessionMessages.get(sessionId);
+      const { messages = NO_MESSAGES, isLoaded = false } = sessionMessages.get(sessionId) ?? {};
       const { commandRuntime } = asRecord(sessions.get(sessionId)?.metadata);
-      return messagesOf(entry?.messages ?? NO_MESSAGES, entry?.isLoaded ?? false, commandRuntime);
+      return messagesOf(messages, isLoaded, commandRuntime, turnOf(sessionId).unfinished);
     },
-    getStreamingText: (sessionId) => streamingOf(store.getSnapshot().streamingText.get(sessionId)),
+    getStreamingText: (sessionId) => streamingOf(turnOf(sessionId).streaming),
     getLocalSettings: () => settingsOf(store.getSnapshot().localSettings),
   };
 }

@@ -546,3 +546,66 @@ test("streaming hides a begun hidden block and leaves the runtime's other values
   expect(runtime.getMessages("s1")).toBe(messages);
   expect(runtime.getLocalSettings()).toBe(settings);
 });
+
+/** A session whose agent works, and streams as in turn "t1". */
+function openWorking() {
+  const transcript = open();
+  const { store } = transcript;
+  let seq = 0;
+  const work = (inFlight: boolean) =>
+    act(() => store.applySessions([{ id: "s1", thinking: inFlight, turnInFlight: inFlight }]));
+  const stream = (text: string) =>
+    act(() => {
+      const entry = { thinking: false, model: null, providerId: null, turn: null, updatedAt: 1 };
+      store.applyStreamingText("s1", { ...entry, text, seq: ++seq });
+      vi.advanceTimersByTime(100);
+    });
+  const endTurn = () => {
+    work(false);
+    act(() => store.applyStreamingText("s1", null));
+  };
+  return { ...transcript, work, stream, endTurn, text: () => transcript.container.textContent };
+}
+
+test("a streamed text leaves once it is stored, however much work follows it", () => {
+  const { show, work, stream } = openWorking();
+  show(userText("Go"));
+  work(true);
+  stream("First I look");
+  screen.getByText("First I look");
+  const stored = [userText("Go"), agentText("First I look around.")];
+  show(...stored);
+  screen.getByText("First I look around.");
+  expect(screen.queryByText("First I look")).toBeNull();
+  show(...stored, toolStart("c1", "znv_read", { path: "a" }));
+  expect(screen.queryByText("First I look")).toBeNull();
+  stream("Then I write");
+  screen.getByText("Then I write");
+});
+
+test("a text that a failed turn left unfinished stays until the next turn", () => {
+  const { show, work, stream, endTurn, text } = openWorking();
+  const failed = [userText("Go"), toolStart("c1", "znv_read", { path: "a" }), turnEnd("failed")];
+  show(...failed.slice(0, 2));
+  work(true);
+  stream("The answer is");
+  show(...failed);
+  endTurn();
+  expect(text()).toMatch(/The answer is.*Unfinished answer.*The agent stopped with an error/);
+  show(...failed, userText("Go on"));
+  work(true);
+  expect(text()).not.toContain("The answer is");
+});
+
+test("a turn begins with its message, not with the news that the agent thinks", () => {
+  const { show, work, stream, text } = openWorking();
+  const read = (id: string) => [toolStart(id, "znv_read", { path: id }), toolEnd(id, "text")];
+  const first = [userText("One"), ...read("a"), ...read("b"), agentText("First answer")];
+  show(...first);
+  const before = text();
+  work(true);
+  stream("Second answer");
+  expect(text()).toBe(before);
+  show(...first, userText("Two"));
+  expect(text()).toMatch(/Two.*Second answer/);
+});

@@ -30,16 +30,14 @@ function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): React
   const runtime = useMemo(() => createChatRuntime(host.store), [host]);
   const permissions = useMemo(() => createPermissionHandlers(host), [host]);
   const fork = useFork(host, sessionId, onForked);
-  const { hasContent, isLoaded, status, error } = useZanvoZodaStorage(
-    ({ sessionMessages, streamingText }) => {
-      const entry = sessionMessages.get(sessionId);
-      return {
-        hasContent: Boolean(entry?.messages.length) || streamingText.has(sessionId),
-        isLoaded: entry?.isLoaded ?? false,
-        ...entry?.loadState,
-      };
-    },
-  );
+  const { hasContent, isLoaded, status, error } = useZanvoZodaStorage(({ sessionMessages }) => {
+    const entry = sessionMessages.get(sessionId);
+    return {
+      hasContent: Boolean(entry?.messages.length),
+      isLoaded: entry?.isLoaded ?? false,
+      ...entry?.loadState,
+    };
+  });
   const runsNatively = useZanvoZodaStorage(({ sessions }) =>
     isNativeRuntime(sessions.get(sessionId)?.agentRuntime),
   );
