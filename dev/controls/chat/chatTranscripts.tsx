@@ -6,7 +6,7 @@ import { type ControlFamily, press } from "../family";
 import { AWAITING_PERMISSION, FINISHED_TURN, LIVE_WORK, NOTICES } from "./chatSamples";
 
 const permissions = { approvePermission: async () => {}, denyPermission: async () => {} };
-const fork = { pendingSeq: null, start: press };
+const fork = { isBusy: false, limit: Number.POSITIVE_INFINITY, pendingSeq: null, start: press };
 const busy = { thinking: true, turnInFlight: true };
 
 function transcript(height: number, state: Partial<TestChatState>): ReactElement {

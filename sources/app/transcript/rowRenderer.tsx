@@ -143,7 +143,7 @@ function renderForkAction({
 
 function ForkButton({ seq }: { readonly seq: number }): ReactNode {
   const { fork } = useTranscriptContext();
-  if (!fork) return null;
+  if (!fork || seq >= fork.limit) return null;
   return (
     <View style={styles.actions}>
       <IconButton
@@ -153,7 +153,7 @@ function ForkButton({ seq }: { readonly seq: number }): ReactNode {
         accessibilityLabel="Fork from here"
         title="Fork from here"
         loading={fork.pendingSeq === seq}
-        disabled={fork.pendingSeq !== null && fork.pendingSeq !== seq}
+        disabled={fork.isBusy || (fork.pendingSeq !== null && fork.pendingSeq !== seq)}
         onPress={() => fork.start(seq)}
       />
     </View>

@@ -1,11 +1,17 @@
+import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
+import { forkLimit } from "@zanvo/zoda/projection/turns/forkLimit";
 import { useCallback, useMemo, useRef, useState } from "react";
 import { describeFailure } from "../describeFailure";
 
 export interface ForkControl {
+  /** The host forks no session whose turn is open. */
+  readonly isBusy: boolean;
+  /** The `seq` of the first message that no fork can copy. */
+  readonly limit: number;
   /** The `seq` of the message at which a fork is being made. */
   readonly pendingSeq: number | null;
   start(messageSeq: number): void;
@@ -31,6 +37,14 @@ export function useFork(
   // A retry reuses its id, so that a fork whose response was lost is not created twice.
   const [operationIds] = useState(() => new Map<number, string>());
 
+  const { isBusy, limit } = useZanvoZodaStorage((state) => {
+    const session = state.sessions.get(sessionId);
+    return {
+      isBusy: Boolean(session?.thinking || session?.turnInFlight),
+      limit: forkLimit(state.sessionMessages.get(sessionId)?.messages ?? []),
+    };
+  });
+
   const start = useCallback(
     async (messageSeq: number) => {
       if (isRunning.current) return;
@@ -54,6 +68,9 @@ export function useFork(
     [sessions, sessionId, operationIds, latestOnForked, isMounted],
   );
 
-  const control = useMemo(() => ({ pendingSeq, start }), [pendingSeq, start]);
+  const control = useMemo(
+    () => ({ isBusy, limit, pendingSeq, start }),
+    [isBusy, limit, pendingSeq, start],
+  );
   return { control, failure, dismissFailure: () => setFailure(null) };
 }

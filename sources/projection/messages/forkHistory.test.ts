@@ -11,6 +11,7 @@ import {
   transcript,
   userText,
 } from "../testing/transcriptRows";
+import { forkLimit } from "../turns/forkLimit";
 import { buildInvocations } from "../turns/invocations";
 import { makeForkHistoryInert } from "./forkInertHistory";
 import { prepareForkMetadata } from "./forkMetadata";
@@ -159,4 +160,22 @@ it("copied history keeps the outcomes and answers that were recorded", () => {
     { tool: { result: "ok" } },
     { text: "Denied Bash" },
   ]);
+});
+
+it.each<[string, unknown[], number]>([
+  ["a plain conversation", [userText("a"), agentText("b")], Number.POSITIVE_INFINITY],
+  [
+    "the work of a sub-agent",
+    [userText("a"), agentText("b", { subagent: "s" }), agentText("c")],
+    2,
+  ],
+  [
+    "a message that steered a running call",
+    [userText("a"), toolStart("c", "znv_bash"), userText("b"), toolEnd("c", "ok"), agentText("c")],
+    3,
+  ],
+  ["a running call", [toolStart("c", "znv_bash"), userText("b")], Number.POSITIVE_INFINITY],
+  ["a file", [event({ t: "file", ref: "any" })], Number.POSITIVE_INFINITY],
+])("forks can begin in %s as far as it is sound", (_name, records, seq) => {
+  expect(forkLimit(messagesOf(...records))).toBe(seq);
 });

@@ -32,20 +32,40 @@ export function validateForkHistory(
   artifactRefs: ReadonlySet<string> = new Set(),
 ): void {
   const calls = new CallTracker(unrecordedOrdinaryForkCalls(records));
-  for (const record of records.map(asRecord)) {
-    const content = asRecord(record.content);
-    if (record.role === "user") {
-      const isText = content.type === undefined || content.type === "text";
-      if (!isText || typeof content.text !== "string" || calls.hasOpenCallOrGate()) {
-        throw new Error(INCOMPLETE_ACTION);
-      }
-    } else if (record.role === "session" && content.id && !content.subagent) {
-      validateEvent(content, calls, artifactRefs);
-    } else {
-      throw new Error(UNKNOWN_FORMAT);
-    }
-  }
+  for (const record of records) validateRecord(asRecord(record), calls, artifactRefs);
   if (calls.hasOpenCallOrGate()) throw new Error(ENDS_DURING_ACTION);
+}
+
+/** The position of the first record that no fork can copy; -1 if there is none. Trusts all files. */
+export function findUnforkable(records: readonly unknown[]): number {
+  const calls = new CallTracker(unrecordedOrdinaryForkCalls(records));
+  return records.findIndex((record) => {
+    const { ref } = asRecord(asRecord(asRecord(record).content).ev);
+    try {
+      validateRecord(asRecord(record), calls, new Set(typeof ref === "string" ? [ref] : []));
+      return false;
+    } catch {
+      return true;
+    }
+  });
+}
+
+function validateRecord(
+  record: UnknownRecord,
+  calls: CallTracker,
+  artifactRefs: ReadonlySet<string>,
+): void {
+  const content = asRecord(record.content);
+  if (record.role === "user") {
+    const isText = content.type === undefined || content.type === "text";
+    if (!isText || typeof content.text !== "string" || calls.hasOpenCallOrGate()) {
+      throw new Error(INCOMPLETE_ACTION);
+    }
+  } else if (record.role === "session" && content.id && !content.subagent) {
+    validateEvent(content, calls, artifactRefs);
+  } else {
+    throw new Error(UNKNOWN_FORMAT);
+  }
 }
 
 function validateEvent(
