@@ -12,7 +12,11 @@ import { ZodaSessionNotificationBridge } from "@zanvo/zoda/liveActivity/pipeline
 import { SuiteTasksProvider } from "@zanvo/zoda/liveActivity/tasks/suiteTasksProvider";
 import { attachActionableNotificationSession } from "@zanvo/zoda/notifications/actionable/actionableSession";
 import { attachAccountNotifications } from "@zanvo/zoda/notifications/delivery/accountNotifications";
-import { registerNativePushTokenIfAvailable } from "@zanvo/zoda/notifications/delivery/nativeNotifications";
+import {
+  getNativeNotificationPermissionState,
+  registerNativePushTokenIfAvailable,
+  requestNativeNotificationPermission,
+} from "@zanvo/zoda/notifications/delivery/nativeNotifications";
 import { initialLink, onLink } from "@zanvo/zoda/platform/links";
 import { router } from "@zanvo/zoda/platform/router";
 import { clientTarget } from "@zanvo/zoda/platform/target";
@@ -48,7 +52,11 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
     void refreshBackgroundTasks();
     return unbind;
   }, [host]);
-  useEffect(() => (clientTarget() === "phone" ? startPhoneServices() : undefined), []);
+  useEffect(() => {
+    if (clientTarget() === "phone") return startPhoneServices();
+    if (clientTarget() === "desktop") quietly(askToNotify);
+    return undefined;
+  }, []);
 
   return (
     <SuiteTasksProvider
@@ -65,6 +73,16 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
       {children}
     </SuiteTasksProvider>
   );
+}
+
+let hasAskedToNotify = false;
+
+/** Asks only where the user has not decided yet, and not again at each unlock. */
+async function askToNotify(): Promise<void> {
+  const { canRequest } = await getNativeNotificationPermissionState();
+  if (!canRequest || hasAskedToNotify) return;
+  hasAskedToNotify = true;
+  await requestNativeNotificationPermission();
 }
 
 /** The link that launched the app is for the first account that opens, not for every later one. */

@@ -1,6 +1,7 @@
 /** Presents notifications through the operating system. A browser has none and reports "unavailable". */
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { isAppActive } from "@zanvo/zoda/platform/appState";
+import { hasWindowFocus } from "@zanvo/zoda/platform/browser/page";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { SENSITIVE_VALUE_MASK } from "@zanvo/zoda/projection/turns/previewText";
 import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
@@ -27,8 +28,9 @@ export function currentNotificationOs(): NotificationOs {
   return SYSTEMS[clientTarget()];
 }
 
+/** On a desktop, a window that is in sight may still go unnoticed beside the program in use. */
 export function isZanvoAppForeground(): boolean {
-  return isAppActive();
+  return isAppActive() && (clientTarget() !== "desktop" || hasWindowFocus());
 }
 
 /** Rejects when the service cannot be set up; the next call tries again. */

@@ -31,6 +31,7 @@ import {
 } from "./notificationPolicy";
 import {
   type NormalizedNotificationRequest,
+  type NotificationNativeMode,
   type NotificationOrigin,
   normalizeZanvoNotificationRequest,
   notificationId,
@@ -230,7 +231,10 @@ async function present(delivery: Delivery): Promise<boolean> {
 
   if (plan.native) {
     if (scopeChanged(options)) return false;
-    const result = await (options.presentNatively ?? deliverNativeNotification)(request);
+    const result = await (options.presentNatively ?? deliverNativeNotification)({
+      ...request,
+      native: { ...request.native, mode: modeOf(delivery) },
+    });
     if (result.delivered) delivered.push("native");
     else skipped.push(result.reason ?? "native delivery unavailable");
   }
@@ -243,15 +247,19 @@ async function present(delivery: Delivery): Promise<boolean> {
   return true;
 }
 
-function planPresentation({ request, originPolicy, tierPolicy }: Delivery): {
+function modeOf({ request, originPolicy }: Delivery): NotificationNativeMode {
+  return request.native?.mode ?? originPolicy.native;
+}
+
+function planPresentation(delivery: Delivery): {
   readonly native: boolean;
   readonly toast: boolean;
   readonly reason?: string;
 } {
   const toastOnly = { native: false, toast: true };
-  if (!tierPolicy.native) return toastOnly;
+  if (!delivery.tierPolicy.native) return toastOnly;
   const foreground = isZanvoAppForeground();
-  switch (request.native?.mode ?? originPolicy.native) {
+  switch (modeOf(delivery)) {
     case "always":
       return { native: true, toast: foreground };
     case "auto":

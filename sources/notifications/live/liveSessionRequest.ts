@@ -1,5 +1,6 @@
 /** Builds a session's ongoing notification and decides whether one may be shown. */
 import { encodeBase64Url, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { clientTarget } from "@zanvo/zoda/platform/target";
 import { LIVE_ATTENTION_CHANNEL, LIVE_RUNNING_CHANNEL } from "../delivery/native/nativeChannels";
 import { LIVE_IDENTIFIER_PREFIX } from "../delivery/native/nativeIdentifiers";
 import { isZanvoAppForeground } from "../delivery/nativeNotifications";
@@ -30,10 +31,15 @@ const KINDS: Readonly<Record<LiveSessionState, NotificationKind>> = {
   error: "error",
 };
 
-/** Null for a session that cannot have an ongoing notification. */
+/**
+ * Null for a session that cannot have an ongoing notification. On a desktop none can: the system
+ * would announce each change of its text as news.
+ */
 export function liveSessionNotificationId(sessionId: string): string | null {
   const id = sessionId.trim();
-  return isLiveId(id) ? LIVE_IDENTIFIER_PREFIX + encodeBase64Url(encodeUtf8(id)) : null;
+  return isLiveId(id) && clientTarget() !== "desktop"
+    ? LIVE_IDENTIFIER_PREFIX + encodeBase64Url(encodeUtf8(id))
+    : null;
 }
 
 export function isLiveSessionNativeEligible({

@@ -6,6 +6,11 @@ export function pageWindow(): (Window & typeof globalThis) | null {
   return isNativeBuild || typeof document === "undefined" ? null : window;
 }
 
+/** False while the user works in another program, even if this window is in sight beside it. */
+export function hasWindowFocus(): boolean {
+  return pageWindow()?.document.hasFocus() ?? true;
+}
+
 /** Listens to a window event such as "storage", "pagehide" or "focus". Returns the unsubscribe function. */
 export function onWindowEvent<Name extends keyof WindowEventMap>(
   name: Name,

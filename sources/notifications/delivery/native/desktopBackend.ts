@@ -1,5 +1,10 @@
 /** Notifications through the desktop shell. */
 import {
+  claimForThisWindow,
+  isOtherWindowFocused,
+  shareWindowFocus,
+} from "@zanvo/zoda/platform/browser/crossWindow";
+import {
   type DesktopNotificationService,
   loadDesktopNotificationService,
 } from "@zanvo/zoda/platform/desktopNotifications";
@@ -29,10 +34,16 @@ const installLinuxToastListener = onceSuccessful(async () => {
     .listen("zanvo-native-notification-open", ({ payload }) => openLink(payload));
 });
 
+const installFocusSharing = onceSuccessful(async () => shareWindowFocus());
+
+/** Kept, because a window cannot claim anew what it holds already. */
+const claimedIds = new Set<number>();
+
 export const desktopBackend: NativeBackend = {
   name: "desktop notifications",
 
   async configure() {
+    await installFocusSharing();
     await Promise.all([installDesktopResponseListener(), installLinuxToastListener()]);
   },
 
@@ -48,8 +59,14 @@ export const desktopBackend: NativeBackend = {
     if (!(await service.isPermissionGranted())) {
       return { delivered: false, reason: `${desktopBackend.name} permission denied` };
     }
+    if (request.native?.mode !== "always" && (await isOtherWindowFocused())) {
+      return { delivered: false, reason: "another Zanvo window has the focus" };
+    }
+    const id = desktopIdFor(request);
+    // Every window receives the event, and the system would show each window's notification.
+    if (!(await claim(id))) return { delivered: true };
     service.send({
-      id: desktopIdFor(request),
+      id,
       title: request.title,
       body: request.body,
       group: request.native?.threadId ?? request.threadId,
@@ -63,6 +80,13 @@ export const desktopBackend: NativeBackend = {
   dismiss: async (request) =>
     (await loadDesktopNotificationService()).remove(desktopIdFor(request)),
 };
+
+async function claim(id: number): Promise<boolean> {
+  if (claimedIds.has(id)) return true;
+  const isOurs = await claimForThisWindow(`zanvo.notification.${id}`);
+  if (isOurs) claimedIds.add(id);
+  return isOurs;
+}
 
 async function ensureDesktopActionTypes(
   service: DesktopNotificationService,
