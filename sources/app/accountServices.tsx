@@ -24,6 +24,7 @@ import { bindBackgroundTaskScope, refreshBackgroundTasks } from "@zanvo/zoda/syn
 import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
 import { type ReactElement, type ReactNode, useEffect, useLayoutEffect } from "react";
 import { useActivityCoversSession } from "./activity/useActivityCoversSession";
+import { useNotificationRefreshOnPhone } from "./activity/useNotificationRefreshOnPhone";
 import { useOpenSessionId } from "./navigation";
 
 const log = createLog("app links");
@@ -47,6 +48,7 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
     const { accountId, serverUrl } = account;
     return attachActionableNotificationSession({ accountId, serverUrl, authorizedFetch });
   }, [account, authorizedFetch]);
+  useNotificationRefreshOnPhone();
   useEffect(() => {
     const unbind = bindBackgroundTaskScope(host);
     void refreshBackgroundTasks();

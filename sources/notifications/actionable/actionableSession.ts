@@ -108,6 +108,11 @@ export function registerActionableNotificationConsumer(
   };
 }
 
+/** For moments at which news is likely. Where the control hub is connected, it announces them itself. */
+export function requestActionableNotificationRefresh(): void {
+  activeSession?.loop?.request();
+}
+
 export function getActiveActionableNotificationSession(): RequestIdentity | null {
   if (!activeSession) return null;
   const { accountId, serverUrl } = activeSession.transport;
