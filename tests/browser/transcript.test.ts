@@ -86,6 +86,21 @@ test.each([
   },
 );
 
+test("text stays selected while an answer streams on and when it is stored", async () => {
+  await open(10);
+  const selected = () => page.evaluate(() => String(getSelection()));
+  await page.evaluate(() => transcriptPage.stream("Some **bold** words, and more"));
+  // The streamed bubble takes no presses, but its text can be selected.
+  await text("bold").dblclick({ force: true });
+  await page.keyboard.press("Shift+Control+ArrowRight");
+  const selection = await selected();
+  expect(selection).toMatch(/^bold words/);
+  await page.evaluate(() => transcriptPage.stream("Some **bold** words, and more words"));
+  expect(await selected()).toBe(selection);
+  await page.evaluate(() => transcriptPage.storeStreamed("Some **bold** words, and more words."));
+  expect(await selected()).toBe(selection);
+});
+
 test("it follows while a message of several lines is written", async () => {
   await open(200);
   await page.getByRole("textbox", { name: "Message" }).pressSequentially("one\ntwo\nthree");

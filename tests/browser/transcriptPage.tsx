@@ -73,6 +73,13 @@ export function stream(text: string): void {
   flushSync(() => chat.change({ streaming: { text } }));
 }
 
+export function storeStreamed(text: string): void {
+  flushSync(() => {
+    chat.change({ streaming: null });
+    chat.append(agentText(text));
+  });
+}
+
 /** A plain list of numbered rows that opens with a scroll request. */
 export function openAt(count: number, request: TranscriptScrollRequest): void {
   render(

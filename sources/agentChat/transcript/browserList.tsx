@@ -22,6 +22,7 @@ import { MemoListRow } from "./listRow";
 import type { TranscriptListProps } from "./listTypes";
 import { useRowWindow } from "./rowWindow";
 import { ScrollNode } from "./scrollNode";
+import { SelectionKeeper } from "./selectionKeeper";
 
 export function BrowserList<Item>({
   items,
@@ -122,9 +123,11 @@ export function BrowserList<Item>({
       style={scrollerStyle}
     >
       <View style={contentContainerStyle}>
-        {start === 0 && header}
-        <div ref={node.attachRows}>{rows}</div>
-        {showsNewest && footer}
+        <SelectionKeeper>
+          {start === 0 && header}
+          <div ref={node.attachRows}>{rows}</div>
+          {showsNewest && footer}
+        </SelectionKeeper>
       </View>
       <div style={jumpControlStyle}>{jumpControl}</div>
     </section>
