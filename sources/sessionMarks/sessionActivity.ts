@@ -19,12 +19,15 @@ export type MarkedSession = Partial<
 
 export type SessionActivityStatus = "running" | "awaiting" | "error" | "warning" | "idle";
 
-/** Thinking outranks a warning, while a turn that is merely in flight outranks nothing. */
+/**
+ * An agent that waits may be thinking as well, since its other calls go on. Thinking outranks a warning,
+ * while a turn that is merely in flight outranks nothing.
+ */
 export function deriveSessionActivityStatus(session: MarkedSession): SessionActivityStatus {
   const { thinking, attention } = session;
   const hasRequest = Object.keys(asRecord(session.agentState?.requests)).length > 0;
-  if (thinking === true && !hasRequest && attention !== "error") return "running";
   if (attention === "awaiting" || hasRequest) return "awaiting";
+  if (thinking === true && attention !== "error") return "running";
   if (attention === "error" || attention === "warning") return attention;
   return session.turnInFlight || thinking ? "running" : "idle";
 }

@@ -17,6 +17,7 @@ afterEach(() => clearDefaultZanvoZodaHost());
 test.each<[MarkedSession, string]>([
   [{}, "idle"],
   [{ thinking: true, agentState: { requests: { r1: {} } } }, "awaiting"],
+  [{ thinking: true, attention: "awaiting" }, "awaiting"],
   [{ thinking: true, attention: "error" }, "error"],
   [{ thinking: true, attention: "warning" }, "running"],
   [{ turnInFlight: true, attention: "warning" }, "warning"],
