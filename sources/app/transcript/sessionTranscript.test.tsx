@@ -15,7 +15,7 @@ import {
   userText,
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createChatRuntime } from "./chatAdapter";
 import { createPermissionHandlers } from "./permissionHandlers";
 import { SessionTranscript } from "./sessionTranscript";
@@ -608,4 +608,22 @@ test("a turn begins with its message, not with the news that the agent thinks", 
   expect(text()).toBe(before);
   show(...first, userText("Two"));
   expect(text()).toMatch(/Two.*Second answer/);
+});
+
+test("requests that are out of sight are announced until one can be seen", async () => {
+  let top = 900;
+  const measure = vi.spyOn(Element.prototype, "getBoundingClientRect");
+  onTestFinished(() => measure.mockRestore());
+  measure.mockImplementation(function (this: Element) {
+    return DOMRect.fromRect({ width: 400, height: 200, y: this.role === "group" ? top : 0 });
+  });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { show } = open();
+  show(...ASKED, gateStart("zoda:bash:2", "znv_bash", { command: "ls" }));
+  const look = () => act(() => vi.advanceTimersByTimeAsync(1000));
+  await look();
+  screen.getByText("2 requests are waiting for you.");
+  top = 150;
+  await look();
+  expect(screen.queryByText(/waiting for you/)).toBeNull();
 });

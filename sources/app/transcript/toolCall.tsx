@@ -16,6 +16,7 @@ import {
   structuredQuestionFromMessage,
 } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
+import { panelFocusStyle } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactElement, type ReactNode, useMemo, useState } from "react";
@@ -32,7 +33,7 @@ import {
 } from "./toolCallValues";
 import { ToolRail } from "./toolRail";
 import { StartsOpen, TOOL_VIEWS } from "./toolViews";
-import { APPROVAL_PAUSE_MS, useTranscriptContext } from "./transcriptContext";
+import { APPROVAL_PAUSE_MS, useListedRequest, useTranscriptContext } from "./transcriptContext";
 import { useFocusAfterAnswer } from "./useFocusAfterAnswer";
 
 const LONGEST_NAME = 40;
@@ -127,6 +128,7 @@ function GuardedCall({
   const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
   const isUnseen = fold.isFolded || !isWritten;
   const [request, moveFocus] = useFocusAfterAnswer();
+  useListedRequest(request, isWaiting);
   const actions = useMemo(
     () => ({
       ...permissions,
@@ -138,7 +140,14 @@ function GuardedCall({
     [permissions, moveFocus],
   );
   return (
-    <View ref={request} role="group" aria-label="Permission request">
+    <View
+      ref={request}
+      collapsable={false}
+      role="group"
+      aria-label="Permission request"
+      tabIndex={-1}
+      style={panelFocusStyle}
+    >
       {content ? (
         <RequestView content={content} fold={fold} />
       ) : (

@@ -1,5 +1,6 @@
 import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
-import { createContext, useContext } from "react";
+import { createContext, type RefObject, useContext, useEffect } from "react";
+import type { View } from "react-native";
 import type { ForkControl } from "./useFork";
 
 /** The widest that a row of the transcript grows, side margins included. */
@@ -8,6 +9,9 @@ export const TRANSCRIPT_MAX_WIDTH = 800;
 /** A press that was meant for the request before can still land within this time. */
 export const APPROVAL_PAUSE_MS = 500;
 
+/** The rows on the page that wait for an answer of the user. */
+export type RequestViews = Set<View>;
+
 /** What every row of one transcript shares. */
 export interface TranscriptContextValue {
   readonly sessionId: string;
@@ -15,6 +19,7 @@ export interface TranscriptContextValue {
   readonly fork?: ForkControl;
   /** The session's agent is not the built-in one, and lists the answers to its requests itself. */
   readonly runsNatively?: boolean;
+  readonly requestViews: RequestViews;
   /** On a narrow screen the content is not indented under the avatar. */
   readonly isCompact: boolean;
 }
@@ -25,4 +30,15 @@ export function useTranscriptContext(): TranscriptContextValue {
   const value = useContext(TranscriptContext);
   if (!value) throw new Error("Transcript rows must be rendered inside a TranscriptView.");
   return value;
+}
+
+/** Lists the row among those that wait, so that the transcript can say when none of them is in sight. */
+export function useListedRequest(view: RefObject<View | null>, isWaiting: boolean): void {
+  const { requestViews } = useTranscriptContext();
+  useEffect(() => {
+    const row = view.current;
+    if (!row || !isWaiting) return;
+    requestViews.add(row);
+    return () => void requestViews.delete(row);
+  }, [requestViews, view, isWaiting]);
 }

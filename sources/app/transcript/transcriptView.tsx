@@ -3,28 +3,42 @@ import {
   AgentChatProvider,
   type AgentChatRuntime,
   type AgentDisplaySnapshot,
+  AgentJumpToLatestPill,
   AgentMessageBody,
   AgentReasoningText,
   AgentSessionDisplayTranscript,
   AgentTranscriptFooter,
   isAgentOutput,
+  type TranscriptScrollRequest,
 } from "@zanvo/zoda/agentChat";
 import { useLaidOutWidth } from "@zanvo/zoda/ui/controls/laidOutWidth";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { memo, type ReactElement, useMemo } from "react";
+import {
+  memo,
+  type ReactElement,
+  type RefObject,
+  useCallback,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { StyleSheet, View } from "react-native";
 import { MarkdownView } from "./markdownView";
 import { renderMessage } from "./rowRenderer";
 import { SpeakerFrame } from "./speakerFrame";
 import {
+  type RequestViews,
   TRANSCRIPT_MAX_WIDTH,
   TranscriptContext,
   type TranscriptContextValue,
 } from "./transcriptContext";
+import { WaitingNotice } from "./waitingNotice";
 
 const COMPACT_BELOW_WIDTH = 560;
 
-export interface TranscriptViewProps extends Omit<TranscriptContextValue, "isCompact"> {
+export interface TranscriptViewProps
+  extends Omit<TranscriptContextValue, "isCompact" | "requestViews"> {
   /** Lists its messages oldest first. */
   readonly runtime: AgentChatRuntime;
 }
@@ -38,27 +52,69 @@ export const TranscriptView = memo(function TranscriptView({
 }: TranscriptViewProps) {
   const { width, measured } = useLaidOutWidth();
   const isCompact = width < COMPACT_BELOW_WIDTH;
+  const [requestViews] = useState<RequestViews>(() => new Set());
+  const [scrollRequest, setScrollRequest] = useState<TranscriptScrollRequest | null>(null);
+  const jumpToLatest = useRef<(() => void) | null>(null);
+  const renderJumpToLatest = useCallback(
+    ({ onPress }: { readonly onPress: () => void }) => (
+      <JumpToLatest onPress={onPress} actionRef={jumpToLatest} />
+    ),
+    [],
+  );
+
+  /** At the end, the list has to follow what the agent does after the answer. */
+  function scrollTo(messageId: string): void {
+    const isLast = runtime.getMessages(sessionId).messages.at(-1)?.id === messageId;
+    if (isLast && jumpToLatest.current) jumpToLatest.current();
+    else {
+      const requestId = Number(scrollRequest?.requestId ?? 0) + 1;
+      setScrollRequest({ requestId, key: messageId, viewPosition: 0 });
+    }
+  }
+
   const context = useMemo(
-    () => ({ sessionId, permissions, fork, runsNatively, isCompact }),
-    [sessionId, permissions, fork, runsNatively, isCompact],
+    () => ({ sessionId, permissions, fork, runsNatively, requestViews, isCompact }),
+    [sessionId, permissions, fork, runsNatively, requestViews, isCompact],
   );
   return (
-    <View {...measured} style={styles.fill}>
-      <AgentChatProvider runtime={runtime}>
-        <TranscriptContext value={context}>
-          <AgentSessionDisplayTranscript
-            sessionId={sessionId}
-            messageOrder="oldest-first"
-            renderMessage={renderMessage}
-            renderFooter={renderFooter}
-            contentContainerStyle={styles.content}
-            jumpToLatestBottom={SPACING.md}
-          />
-        </TranscriptContext>
-      </AgentChatProvider>
+    <View style={styles.fill}>
+      <View {...measured} style={styles.fill}>
+        <AgentChatProvider runtime={runtime}>
+          <TranscriptContext value={context}>
+            <AgentSessionDisplayTranscript
+              sessionId={sessionId}
+              messageOrder="oldest-first"
+              renderMessage={renderMessage}
+              renderFooter={renderFooter}
+              contentContainerStyle={styles.content}
+              renderJumpToLatest={renderJumpToLatest}
+              scrollToItemRequest={scrollRequest}
+            />
+          </TranscriptContext>
+        </AgentChatProvider>
+      </View>
+      <WaitingNotice
+        runtime={runtime}
+        sessionId={sessionId}
+        frame={measured.ref}
+        requestViews={requestViews}
+        onScrollTo={scrollTo}
+      />
     </View>
   );
 });
+
+/** Also lets the view around the list press it. */
+function JumpToLatest({
+  onPress,
+  actionRef,
+}: {
+  readonly onPress: () => void;
+  readonly actionRef: RefObject<(() => void) | null>;
+}): ReactElement {
+  useImperativeHandle(actionRef, () => onPress, [onPress]);
+  return <AgentJumpToLatestPill onPress={onPress} bottom={SPACING.md} />;
+}
 
 /** Streamed text is framed like the message that it will become, so that nothing jumps when it does. */
 function renderFooter({
