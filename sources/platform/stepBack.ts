@@ -2,6 +2,7 @@
 import { asRecord } from "@zanvo/zoda/lib/records";
 import { onWindowEvent, pageWindow } from "./browser/page";
 import { onHardwareBack } from "./hardwareBack";
+import { clientTarget } from "./target";
 
 /** The ways back that are open at this moment. The button takes the newest. */
 const steps: (() => void)[] = [];
@@ -17,7 +18,7 @@ onWindowEvent("popstate", () => {
 
 /** Returns the function that closes the way back again. */
 export function onStepBack(stepBack: () => void): () => void {
-  if (!pageWindow()) {
+  if (clientTarget() === "phone") {
     return onHardwareBack(() => {
       stepBack();
       return true;
