@@ -5,6 +5,7 @@ import {
 } from "@zanvo/zoda/desktop/testing/testShell";
 import { encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { isServerUnavailableError } from "./serverUnavailable";
 
 const CELL = "https://cell.example";
 const MEGABYTE = 1024 * 1024;
@@ -104,14 +105,26 @@ test("the worker's requests cannot leave the cell, and their responses are not f
   expect(sent()).toHaveLength(1);
 });
 
-test("the shell's transport is requested once, and a failure is cached", async () => {
+test("the shell's transport is requested until it is known", async () => {
   shell.answers.get_account_http_transport = () => {
     throw new Error("no transport");
   };
   await expect(transport.accountFetch(`${CELL}/x`)).rejects.toThrow("no transport");
   shell.answers.get_account_http_transport = { origin: CELL };
-  await expect(transport.accountFetch("https://other.example")).rejects.toThrow("no transport");
-  expect(shell.commands).toHaveLength(1);
+  await Promise.all([transport.accountFetch(`${CELL}/x`), transport.accountFetch(`${CELL}/y`)]);
+  expect(shell.commands.map(([command]) => command)).toEqual([
+    "get_account_http_transport",
+    "get_account_http_transport",
+    "account_http_fetch",
+    "account_http_fetch",
+  ]);
+});
+
+test("a request that the shell loses fails like a lost connection, without its address", async () => {
+  shell.answers.account_http_fetch = () => Promise.reject(`error sending request for ${CELL}/x`);
+  const failure = await transport.accountFetch(`${CELL}/x`).catch((error: unknown) => error);
+  expect(isServerUnavailableError(failure)).toBe(true);
+  expect(String(failure)).not.toContain(CELL);
 });
 
 test("an abort rejects at once, without waiting for the shell's response", async () => {

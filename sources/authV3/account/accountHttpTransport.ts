@@ -25,14 +25,15 @@ const RESPONSE_TOO_LARGE = "Account response exceeds the native transport limit.
 
 let shellTransport: Promise<NativeAccountHttpTransport | null> | undefined;
 
-/**
- * Resolves to null when the page's own `fetch` should be used. The shell is queried once; a failure
- * is cached too.
- */
+/** Resolves to null when the page's own `fetch` should be used. The shell's answer is kept. */
 export async function getAccountHttpTransport(): Promise<NativeAccountHttpTransport | null> {
   const scheme = pageLocation()?.protocol;
   if (!isDesktopShell() || scheme === "http:" || scheme === "https:") return null;
-  shellTransport ??= getZanvoNativeAccountHttpTransport();
+  shellTransport ??= getZanvoNativeAccountHttpTransport().catch((error: unknown) => {
+    // The shell may not have been ready yet, and the window opens only with its answer.
+    shellTransport = undefined;
+    throw error;
+  });
   return shellTransport;
 }
 
@@ -46,7 +47,10 @@ export async function sendNativeAccountHttp(
   if (!transport || new URL(request.url).origin !== transport.origin) {
     throw new Error("Native account requests cannot leave the configured cell origin.");
   }
-  return zanvoNativeAccountHttpFetch(request);
+  return zanvoNativeAccountHttpFetch(request).catch((cause: unknown) => {
+    // Like `fetch`: the request may have arrived. The shell's own text can name its address.
+    throw new TypeError("Network request failed", { cause });
+  });
 }
 
 /** Builds the `Response` that the page may see, without cookie and authorization headers. */
