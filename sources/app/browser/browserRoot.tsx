@@ -1,6 +1,7 @@
 /** The account gate inside the window's chrome. The signed-in client loads while the gate is open. */
 import type { AuthV3Runtime, AuthV3RuntimeFactory } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
+import { isDesktopShell } from "@zanvo/zoda/desktop/desktopShell";
 import { AuthV3RootGate } from "@zanvo/zoda/gate/authV3RootGate";
 import { loadPart } from "@zanvo/zoda/platform/browser/loadPart";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
@@ -34,7 +35,7 @@ export function BrowserRoot(): ReactElement {
     <SafeAreaProvider>
       <DesktopChromeShell showOpenManager={false}>
         <AuthV3RootGate
-          applicationVersion={buildSettings.clientVersion ?? undefined}
+          applicationVersion={(!isDesktopShell() && buildSettings.clientVersion) || undefined}
           runtimeFactory={runtimeFactory}
           renderReady={renderReady}
           onRuntimeLifecycleChange={leaveSessionOfOtherAccount}
