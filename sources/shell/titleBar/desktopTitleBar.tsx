@@ -1,6 +1,8 @@
+import { useStore } from "@zanvo/zoda/lib/useStore";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { pointerEventStyles } from "@zanvo/zoda/ui/controls/styles/pointerEventStyles";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
+import { openOverlays, windowTitleBarHeight } from "@zanvo/zoda/ui/overlays/windowTitleBar";
 import {
   DESKTOP_TITLE_BAR_HEIGHT,
   TITLE_BAR_ACTIONS_GUTTER,
@@ -8,7 +10,13 @@ import {
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { FONT_SIZES } from "@zanvo/zoda/ui/tokens/typeScale";
-import { memo, type ReactElement, type ReactNode, useSyncExternalStore } from "react";
+import {
+  memo,
+  type ReactElement,
+  type ReactNode,
+  useLayoutEffect,
+  useSyncExternalStore,
+} from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { CS } from "../layoutPresets";
 import { SIDEBAR_WIDTH, variableLength } from "../styleVariables";
@@ -56,10 +64,17 @@ interface SectionProps {
 export const DesktopTitleBar = memo(function DesktopTitleBar(
   bar: DesktopTitleBarProps,
 ): ReactElement | null {
-  const { showBrand = true, overlayActive = false } = bar;
+  const { showBrand = true } = bar;
   const { border } = useZodaTheme();
   const chrome = useZanvoNativeDesktopChrome();
   const windowTitle = useSyncExternalStore(subscribeDesktopTitle, getDesktopTitle);
+  const hasOpenOverlay = useStore(openOverlays) > 0;
+  const overlayActive = bar.overlayActive || (chrome.available && hasOpenOverlay);
+  useLayoutEffect(() => {
+    if (!chrome.available) return;
+    windowTitleBarHeight.set(DESKTOP_TITLE_BAR_HEIGHT);
+    return () => windowTitleBarHeight.set(0);
+  }, [chrome.available]);
   if (!chrome.available && !bar.webChrome) return null;
 
   const isMinimal = bar.chromeMode === "minimal";

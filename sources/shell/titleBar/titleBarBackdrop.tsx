@@ -83,7 +83,7 @@ export function TitleBarBackdrop({
           styles.layer,
           styles.dragRegion,
           !showsLeftCell && fromOffset,
-          layout.overlayActive ? pointerEventStyles.none : pointerEventStyles.auto,
+          layout.overlayActive && !movesWindow ? pointerEventStyles.none : pointerEventStyles.auto,
         ]}
       />
       {layout.overlayOverNative && (

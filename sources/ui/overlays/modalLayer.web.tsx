@@ -1,9 +1,18 @@
+import { useStore } from "@zanvo/zoda/lib/useStore";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
-import { type ReactNode, type SyntheticEvent, useContext, useLayoutEffect, useRef } from "react";
+import {
+  type ReactNode,
+  type SyntheticEvent,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { createPortal } from "react-dom";
 import { View } from "react-native";
 import { MOTION, useReducedMotionPreference } from "../motion/motionPrimitives";
 import { ScreenCoveredContext, useOpeningOrder } from "./overlayFocus";
+import { openOverlays, windowTitleBarHeight } from "./windowTitleBar";
 
 export interface ModalLayerProps {
   readonly visible: boolean;
@@ -30,6 +39,7 @@ export function ModalLayer({ visible, animationType, children }: ModalLayerProps
   const layer = useRef<HTMLDivElement>(null);
   const order = useOpeningOrder(visible);
   const isCovered = useContext(ScreenCoveredContext);
+  const titleBarHeight = useStore(windowTitleBarHeight);
   const window = useWindowSize();
   const entrance = useReducedMotionPreference() ? null : ENTRANCES[animationType];
 
@@ -37,6 +47,12 @@ export function ModalLayer({ visible, animationType, children }: ModalLayerProps
   useLayoutEffect(() => {
     if (entrance)
       layer.current?.animate?.(entrance, { duration: MOTION.normal, easing: MOTION.easeOut });
+  }, [visible]);
+
+  useEffect(() => {
+    if (!visible) return;
+    openOverlays.update((count) => count + 1);
+    return () => openOverlays.update((count) => count - 1);
   }, [visible]);
 
   if (!visible) return null;
@@ -54,6 +70,8 @@ export function ModalLayer({ visible, animationType, children }: ModalLayerProps
         // This height excludes an on-screen keyboard.
         height: window.height,
         zIndex: order,
+        // Unlike a lower top, this lets popups keep the window's coordinates.
+        clipPath: titleBarHeight > 0 ? `inset(${titleBarHeight}px 0 0)` : undefined,
         // Unlike `display: none`, this keeps scroll positions and measured sizes.
         visibility: isCovered ? "hidden" : undefined,
         display: "flex",

@@ -9,7 +9,8 @@ import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { CARD_RADIUS } from "../tokens/kitMetrics";
 import { ModalLayer, type ModalLayerProps } from "./modalLayer";
 import { panelFocusStyle, useDialogFocusBoundary } from "./overlayFocus";
-import { useWindowInsets, type WindowInsets } from "./windowInsets";
+import type { WindowInsets } from "./windowInsets";
+import { useOverlayInsets } from "./windowTitleBar";
 
 export type OverlayVariant = "popover" | "drawer" | "lightbox";
 
@@ -80,7 +81,7 @@ export function Overlay(props: OverlayProps): ReactElement {
     renderNativeViewport,
   } = props;
   const palette = useZodaTheme();
-  const room = { window: useWindowSize(), insets: useWindowInsets() };
+  const room = { window: useWindowSize(), insets: useOverlayInsets() };
   const [panel, setPanel] = useState<View | null>(null);
   useDialogFocusBoundary({
     visible,

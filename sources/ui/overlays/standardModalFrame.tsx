@@ -30,7 +30,7 @@ import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { SPACING } from "../tokens/spacingTokens";
 import { LayerAboveKeyboard, ModalLayer, type ModalLayerProps } from "./modalLayer";
 import { panelFocusStyle, useDialogFocusBoundary } from "./overlayFocus";
-import { useWindowInsets } from "./windowInsets";
+import { useOverlayInsets } from "./windowTitleBar";
 
 export const STANDARD_MODAL_WIDTH = { sm: 480, md: 560, lg: 720, xl: 1100 } as const;
 
@@ -89,7 +89,7 @@ export function StandardModalFrame({
   ...parts
 }: StandardModalFrameProps): ReactElement {
   const palette = useZodaTheme();
-  const insets = useWindowInsets();
+  const insets = useOverlayInsets();
   const window = useWindowSize();
   const isTopLayer = useContext(ModalLayerActiveContext);
   const isActive = visible && isTopLayer;
