@@ -29,6 +29,23 @@ test("a start reads the list once, and misses nothing that happens meanwhile", a
   expect(client.errors).toEqual([]);
 });
 
+test("a queue that a screen asked for before the keys were open is shown", async () => {
+  const platform = await openPlatform();
+  const account = await platform.createAccount();
+  const id = await account.startSession();
+  const other = await openClient(platform, account);
+  await other.sessions.sendMessage(id, "wait");
+  await other.sessions.queueMessage(id, "echo later");
+
+  const client = createClient(account);
+  const opened = client.open();
+  await eventually(() => expect(client.session(id)).toBeDefined());
+  const queue = client.watchQueue(id);
+  expect(await client.sessions.listQueuedMessages(id)).toEqual([]);
+  await opened;
+  await eventually(() => expect(queue()).toMatchObject([{ text: "echo later" }]));
+});
+
 test("the shown session loads although the first read of its key and that of the list fail", async () => {
   const platform = await openPlatform();
   const account = await platform.createAccount();

@@ -110,6 +110,8 @@ describe.each(Object.entries(CHANGES))("when %s", (_change, change) => {
       server.sessions.clear();
       server.addSession(SESSION, { thinking: true });
       if (next === "has started") await client.start();
+      // The next account's own queue is read.
+      await advance();
       const before = store.getSnapshot();
       server.requests.length = 0;
       onQueue.mockClear();

@@ -25,9 +25,7 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
   const loader = new TranscriptLoader(core, cache, liveness, receipts, notifications);
   const queue = new MessageQueue(core, loader);
   const outgoing = new OutgoingMessages(core, loader, forgetDeletedSession);
-  const sessions = new SessionInventory(core, cache, loader, liveness, () =>
-    realtime.ensureUpdateTransport(),
-  );
+  const sessions = new SessionInventory(core, cache, loader, liveness, () => realtime);
   const patches = new SessionPatches(core, cache, loader, sessions);
   const forks = new ConversationForks(core, sessions);
   const activity = new ActivityUpdates(core, cache, loader, liveness);

@@ -61,6 +61,15 @@ export class ReconnectResync {
     );
   }
 
+  /** A screen asks for its queue once, perhaps before the session's key is open. */
+  readQueuesOfOpenedKeys(): void {
+    const { core, queue } = this.components;
+    for (const id of queue.watchedSessions()) {
+      if (core.sessionKey(id) && !queue.isKnownEmpty(id))
+        core.runInBackground(RESYNC_FAILED, () => this.reloadQueue(id));
+    }
+  }
+
   reset(): void {
     this.resyncQueued = false;
     this.resyncSessionActivityQueued = false;

@@ -6,6 +6,7 @@ import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { ResourceLoadRequest } from "@zanvo/zoda/records/storeSnapshot";
 import type { SyncClientCore } from "../clientCore";
 import { type ReadContext, sameReadContext } from "../readContext";
+import type { RealtimeSync } from "../realtime/realtimeSync";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
 import { isDecrypted, TranscriptResults } from "../transcripts/transcriptResults";
@@ -36,7 +37,10 @@ export class SessionInventory {
     private readonly cache: TranscriptCache,
     private readonly loader: TranscriptLoader,
     private readonly liveness: TurnLiveness,
-    private readonly ensureUpdateTransport: () => Promise<void>,
+    private readonly realtime: () => Pick<
+      RealtimeSync,
+      "ensureUpdateTransport" | "readQueuesOfOpenedKeys"
+    >,
   ) {
     this.transcriptResults = new TranscriptResults(core, liveness);
   }
@@ -186,7 +190,7 @@ export class SessionInventory {
     const encryption = await core.ensureSessionEncryption(context);
     if (!encryption || core.encryption !== encryption) return false;
     // The transport comes first, so that no update that follows the list is missed.
-    await this.ensureUpdateTransport();
+    await this.realtime().ensureUpdateTransport();
     const reader = new SessionReader(core, context, encryption);
     if (!reader.isCurrent()) return false;
 
@@ -200,10 +204,11 @@ export class SessionInventory {
       if (!mayWrite()) return reader.isCurrent();
       this.reconcileTranscripts(wires, context);
 
-      await this.ensureUpdateTransport();
+      await this.realtime().ensureUpdateTransport();
       if (!reader.isCurrent()) return false;
       this.sessionInventoryOwner = context;
       this.loader.flushPendingMessageLoads();
+      this.realtime().readQueuesOfOpenedKeys();
       return true;
     } catch (error) {
       if (!mayWrite()) return reader.isCurrent();
@@ -287,6 +292,7 @@ export class SessionInventory {
     if (core.sessionKey(sessionId) && !reader.wasHeld(sessionId)) this.echoes.expect();
     this.reconcileTranscripts(wires, context);
     this.loader.flushPendingMessageLoads();
+    this.realtime().readQueuesOfOpenedKeys();
     return core.session(sessionId) ?? null;
   }
 
