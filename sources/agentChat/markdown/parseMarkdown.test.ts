@@ -71,7 +71,8 @@ test.each([
 
 test.each([
   ["a **b** *c* `d`", "a ¦bold:b¦ ¦italic:c¦ ¦zoda:d"],
-  ["2 * 3", "2 ¦italic: 3"],
+  ["2 * 3 * 4 *a * b* c", "2 * 3 * 4 ¦italic:a * b¦ c"],
+  ["2* 3", "2¦italic: 3"],
   ["``", "zoda:"],
   ["`*a*` **b", "zoda:*a*¦ ¦bold:b"],
   ["[http://a](b) [c] [d]() [] [e", "http://a→b¦ ¦[c]¦ ¦[d]¦() [] [e"],

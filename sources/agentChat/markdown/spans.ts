@@ -8,7 +8,10 @@ const BOLD: Styles = ["bold"];
 const ITALIC: Styles = ["italic"];
 const CODE: Styles = ["zoda"];
 
-const FORM_START = /[*[`]/g;
+/** An asterisk between two blanks is a multiplication sign or the like. */
+const ASTERISK = "(?<!\\s)\\*|\\*(?!\\s)";
+const FORM_START = new RegExp(`[[\`]|${ASTERISK}`, "g");
+const ITALIC_END = new RegExp(ASTERISK, "g");
 const WEB_ADDRESS = /https?:\/\/[^\s<]+/g;
 const TRAILING_PUNCTUATION = "),.;:!?";
 
@@ -48,12 +51,18 @@ function forwardSearch(text: string, character: string): (from: number) => numbe
 /** Pushes the bold, italic or code span at `start` and returns the position after it. */
 function pushMarked(spans: MarkdownSpan[], text: string, start: number, heading: boolean): number {
   const marker = text.startsWith("**", start) ? "**" : text.charAt(start);
-  const close = text.indexOf(marker, start + marker.length);
+  const close = indexOfMarker(text, marker, start + marker.length);
   const content = text.slice(start + marker.length, close === -1 ? undefined : close);
   if (marker === "`") spans.push({ styles: CODE, text: content, url: null });
   else if (heading) pushTextWithAutoLinks(spans, content, PLAIN);
   else pushTextWithAutoLinks(spans, content, marker === "**" ? BOLD : ITALIC);
   return close === -1 ? text.length : close + marker.length;
+}
+
+function indexOfMarker(text: string, marker: string, from: number): number {
+  if (marker !== "*") return text.indexOf(marker, from);
+  ITALIC_END.lastIndex = from;
+  return ITALIC_END.exec(text)?.index ?? -1;
 }
 
 /** Pushes the link, or the bracketed label without a url, and returns the position after it. */

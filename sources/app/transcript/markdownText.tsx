@@ -4,7 +4,7 @@ import { createLog } from "@zanvo/zoda/lib/log";
 import { openExternalLink } from "@zanvo/zoda/platform/links";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
-import { Fragment, type ReactElement } from "react";
+import { Fragment, type ReactElement, type ReactNode } from "react";
 import { StyleSheet, Text, type TextProps } from "react-native";
 
 const log = createLog("transcript");
@@ -37,11 +37,14 @@ export function MarkdownText({
 /** Keys the rendered nodes by position, which is the only identity that parsed nodes have. */
 export function byPosition<Node>(
   nodes: readonly Node[],
-  render: (node: Node, index: number) => ReactElement,
+  render: (node: Node, index: number) => ReactNode,
 ) {
   // biome-ignore lint/suspicious/noArrayIndexKey: see above
   return nodes.map((node, index) => <Fragment key={index}>{render(node, index)}</Fragment>);
 }
+
+/** Text between two backticks, where the parser gave it another style. */
+const INNER_CODE = /`([^`]+)`/;
 
 function Span({
   span: {
@@ -52,23 +55,29 @@ function Span({
 }: {
   readonly span: MarkdownSpan;
 }): ReactElement {
-  const { colors, typography } = useAgentUiTheme();
-  if (style === "zoda") {
-    return (
-      <Text style={[typography.zoda, styles.code, { backgroundColor: colors.surfaceSelected }]}>
-        {text}
-      </Text>
-    );
-  }
+  const { colors } = useAgentUiTheme();
+  if (style === "zoda") return <InlineCode text={text} />;
+  const content = byPosition(text.split(INNER_CODE), (piece, index) =>
+    index % 2 === 0 ? piece : <InlineCode text={piece} />,
+  );
   const emphasis = style && styles[style];
   const address = url === null ? null : webAddress(url);
-  if (!address) return <Text style={emphasis}>{text}</Text>;
+  if (!address) return <Text style={emphasis}>{content}</Text>;
   return (
     <Text
       role="link"
       {...linkProps(address)}
       style={[emphasis, styles.link, { color: colors.accent }]}
     >
+      {content}
+    </Text>
+  );
+}
+
+function InlineCode({ text }: { readonly text: string }): ReactElement {
+  const { colors, typography } = useAgentUiTheme();
+  return (
+    <Text style={[typography.zoda, styles.code, { backgroundColor: colors.surfaceSelected }]}>
       {text}
     </Text>
   );
