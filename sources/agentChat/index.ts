@@ -12,7 +12,7 @@ export { isDisplayGroup, isTurnWork } from "./displayItems/displayItemTypes";
 export * from "./displayItems/itemState";
 export { isAgentOutput, turnWorkLeadMessage } from "./displayItems/itemTraits";
 export type * from "./markdown/markdownTypes";
-export * from "./markdown/parseMarkdown";
+export { parseMarkdown, parseMarkdownBlock } from "./markdown/parseMarkdown";
 export * from "./markdown/spans";
 export * from "./messages/formatTokens";
 export * from "./messages/index";

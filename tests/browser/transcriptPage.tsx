@@ -92,17 +92,18 @@ export function openAt(count: number, request: TranscriptScrollRequest): void {
   );
 }
 
-/** The milliseconds that one streamed piece takes, layout included. */
-export function timeStreamedPiece(pieces: number): number {
-  let text = "";
-  const start = performance.now();
-  for (let piece = 0; piece < pieces; piece += 1) {
-    text += `piece **${piece}** `;
+/** The median time in milliseconds that one more piece of this answer takes, layout included. */
+export function timeStreamedPiece(answer: string, pieces: number): number {
+  let text = answer;
+  stream(text);
+  const times = Array.from({ length: pieces }, (_, piece) => {
+    const start = performance.now();
+    text += `piece ${piece} `;
     stream(text);
     document.body.getBoundingClientRect();
-  }
-  const elapsed = performance.now() - start;
+    return performance.now() - start;
+  });
   if (!document.body.textContent?.includes(`piece ${pieces - 1}`))
     throw new Error("The stream is not shown.");
-  return elapsed / pieces;
+  return times.toSorted((left, right) => left - right)[pieces >> 1] ?? Number.NaN;
 }

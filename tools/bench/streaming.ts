@@ -1,29 +1,39 @@
+import { TYPICAL_ANSWER } from "@zanvo/zoda/agentChat/testing/markdownSamples";
 import { launchChromium } from "../../tests/browser/chromium";
 import { openTranscriptPage } from "../../tests/browser/openTranscriptPage";
 
-const ROUNDS = 12;
+const ROUNDS = 8;
 const PIECES = 60;
 
-/** In Chromium, one streamed piece in a long transcript against the same in a short one. */
-export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
+const answerOf = (length: number) =>
+  TYPICAL_ANSWER.repeat(Math.ceil(length / TYPICAL_ANSWER.length));
+
+/** In Chromium, the next piece of a long answer against the next piece of a short one. */
+export async function run(): Promise<
+  { name: string; ratio: number; detail: string; aim: number }[]
+> {
   const browser = await launchChromium();
   try {
     const page = await openTranscriptPage(browser);
-    const measure = async (messages: number): Promise<number> => {
-      await page.evaluate((count) => transcriptPage.open(count), messages);
-      return page.evaluate((pieces) => transcriptPage.timeStreamedPiece(pieces), PIECES);
+    const measure = async (answer: string): Promise<number> => {
+      await page.evaluate(() => transcriptPage.open(100));
+      return page.evaluate(([text, pieces]) => transcriptPage.timeStreamedPiece(text, pieces), [
+        answer,
+        PIECES,
+      ] as const);
     };
     let short = Infinity;
     let long = Infinity;
     for (let round = 0; round < ROUNDS; round += 1) {
-      short = Math.min(short, await measure(100));
-      long = Math.min(long, await measure(10_000));
+      short = Math.min(short, await measure(answerOf(1000)));
+      long = Math.min(long, await measure(answerOf(100_000)));
     }
     return [
       {
-        name: "one streamed piece with 10,000 messages, against 100",
+        name: "one more piece of an answer, at 100 kB against 1 kB",
         ratio: long / short,
-        detail: `${long.toFixed(2)} ms against ${short.toFixed(2)} ms; aim: 1.5 or less`,
+        detail: `${long.toFixed(2)} ms against ${short.toFixed(2)} ms`,
+        aim: 2,
       },
     ];
   } finally {

@@ -30,6 +30,13 @@ export function splitLines(text: string): string[] {
   return text.split(LINE_BREAK);
 }
 
+/** The position at which the line of this index starts. */
+export function lineStart(text: string, index: number): number {
+  const lineBreak = new RegExp(LINE_BREAK, "g");
+  for (let line = 0; line < index; line += 1) lineBreak.exec(text);
+  return lineBreak.lastIndex;
+}
+
 export function isBlank(line: string): boolean {
   return line.trim() === "";
 }

@@ -45,7 +45,12 @@ function parseBlocks(lines: Lines, depth: number): MarkdownBlock[] {
   return blocks;
 }
 
-function parseBlock(lines: Lines, index: number, depth: number): Parsed<MarkdownBlock | null> {
+/** Parses the block that starts on this filled line. Its node is null when it has nothing to show. */
+export function parseBlock(
+  lines: Lines,
+  index: number,
+  depth: number,
+): Parsed<MarkdownBlock | null> {
   const line = lines[index] ?? "";
   const trimmed = line.trim();
   const mayNest = depth < MAX_NESTING;

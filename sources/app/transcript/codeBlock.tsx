@@ -3,9 +3,18 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement, ReactNode } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { inParts, textParts } from "./nodeParts";
 
 /** Monospace text that wraps, so that no part of a command or a file is out of sight. */
 export function CodeText({ text }: { readonly text: string }): ReactElement {
+  return <View style={styles.padded}>{inParts(textParts(text), renderLines, styles.lines)}</View>;
+}
+
+function renderLines(text: string): ReactElement {
+  return <CodeLines text={text} />;
+}
+
+function CodeLines({ text }: { readonly text: string }): ReactElement {
   const { colors, typography } = useAgentUiTheme();
   return (
     <Text selectable style={[typography.zoda, styles.code, { color: colors.text }]}>
@@ -64,5 +73,7 @@ export function CodePanel({ language, maxHeight, children }: CodePanelProps): Re
 const styles = StyleSheet.create({
   block: { borderWidth: 1, borderRadius: RADIUS.card - 2, overflow: "hidden" },
   language: { fontSize: 11, paddingHorizontal: SPACING.m, paddingTop: SPACING.sm },
-  code: { fontSize: 12.5, lineHeight: 19, padding: SPACING.m },
+  padded: { padding: SPACING.m },
+  lines: { flexDirection: "column" },
+  code: { fontSize: 12.5, lineHeight: 19 },
 });

@@ -1,17 +1,29 @@
 /** Decides whether agent text can be shown formatted without freezing the screen or hiding the text. */
-import { type MarkdownBlock, parseMarkdown } from "@zanvo/zoda/agentChat";
+import type { MarkdownBlock } from "@zanvo/zoda/agentChat";
+import { createGrowingMarkdownParser } from "@zanvo/zoda/agentChat/markdown/growingMarkdown";
 
-const MAX_LENGTH = 100_000;
+const MAX_LENGTH = 1_000_000;
 /** A table needs only two characters for each cell, so the length alone does not bound the views. */
-const MAX_VIEWS = 5000;
+const MAX_VIEWS = 10_000;
 /** Each level is indented: much deeper, a phone has no width left for the text. */
 const MAX_DEPTH = 8;
 
-/** Null for a text that has to be shown as it is. */
-export function parseWithinLimits(text: string): readonly MarkdownBlock[] | null {
-  if (text.length > MAX_LENGTH) return null;
-  const blocks = parseMarkdown(text);
-  return countViews(blocks, 0) > MAX_VIEWS ? null : blocks;
+/** Returns null for a text that has to be shown as it is. The text can grow from call to call. */
+export function createLimitedParser(): (text: string) => readonly MarkdownBlock[] | null {
+  const parse = createGrowingMarkdownParser();
+  const viewsByBlock = new WeakMap<MarkdownBlock, number>();
+  const countOnce = (block: MarkdownBlock): number => {
+    const known = viewsByBlock.get(block);
+    if (known !== undefined) return known;
+    const views = countViews([block], 0);
+    viewsByBlock.set(block, views);
+    return views;
+  };
+  return (text) => {
+    if (text.length > MAX_LENGTH) return null;
+    const blocks = parse(text);
+    return sum(blocks, countOnce) > MAX_VIEWS ? null : blocks;
+  };
 }
 
 function countViews(blocks: readonly MarkdownBlock[], depth: number): number {

@@ -10,11 +10,12 @@ import {
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { memo, type ReactElement, type ReactNode } from "react";
+import { memo, type ReactElement, useCallback, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { CodeBlock } from "./codeBlock";
-import { parseWithinLimits } from "./markdownLimits";
+import { createLimitedParser } from "./markdownLimits";
 import { BodyText, byPosition, MarkdownText } from "./markdownText";
+import { inParts, textParts } from "./nodeParts";
 
 const HEADING_SIZES = [20, 17, 15];
 /** The screen's own title and sections come first in the outline. */
@@ -22,16 +23,21 @@ const HEADING_LEVEL_OFFSET = 2;
 const ROUGH_LETTER_WIDTH = 8;
 
 export const MarkdownView = memo(function MarkdownView({ text }: { readonly text: string }) {
-  const blocks = parseWithinLimits(text);
-  if (!blocks) return <BodyText>{text}</BodyText>;
-  return <View style={styles.blocks}>{renderBlocks(blocks)}</View>;
+  const [parse] = useState(createLimitedParser);
+  const blocks = parse(text);
+  if (!blocks) return <View>{inParts(textParts(text), renderPlainText)}</View>;
+  return <View style={styles.blocks}>{inParts(blocks, renderBlock, styles.blocks)}</View>;
 });
 
-function renderBlocks(blocks: readonly MarkdownBlock[]): ReactNode {
-  return byPosition(blocks, (block) => <Block block={block} />);
+function renderPlainText(text: string): ReactElement {
+  return <BodyText>{text}</BodyText>;
 }
 
-function Block({ block }: { readonly block: MarkdownBlock }): ReactElement {
+function renderBlock(block: MarkdownBlock): ReactElement {
+  return <Block block={block} />;
+}
+
+const Block = memo(function Block({ block }: { readonly block: MarkdownBlock }): ReactElement {
   const { colors } = useAgentUiTheme();
   switch (block.type) {
     case "text":
@@ -63,11 +69,11 @@ function Block({ block }: { readonly block: MarkdownBlock }): ReactElement {
     case "blockquote":
       return (
         <View style={[styles.blocks, styles.quote, { borderColor: colors.border }]}>
-          {renderBlocks(block.content)}
+          {inParts(block.content, renderBlock, styles.blocks)}
         </View>
       );
   }
-}
+});
 
 function Heading({
   level,
@@ -92,49 +98,74 @@ function plainItem(text: string): MarkdownListItem {
 }
 
 function List({ list }: { readonly list: MarkdownList }): ReactElement {
-  const { colors } = useAgentUiTheme();
   return (
     <View role="list" style={styles.list}>
-      {byPosition<MarkdownListItem>(list.items, (item) => (
-        <View role="listitem" style={styles.item}>
-          <BodyText selectable={false} style={[styles.marker, { color: colors.textSecondary }]}>
-            {"number" in item ? `${item.number}.` : "•"}
-          </BodyText>
-          <View style={[styles.grow, styles.list]}>
-            <MarkdownText spans={item.spans} />
-            {renderBlocks(item.children)}
-          </View>
-        </View>
-      ))}
+      {inParts<MarkdownListItem>(list.items, renderListItem, styles.list)}
     </View>
   );
 }
 
+function renderListItem(item: MarkdownListItem): ReactElement {
+  return <ListItem item={item} />;
+}
+
+const ListItem = memo(function ListItem({ item }: { readonly item: MarkdownListItem }) {
+  const { colors } = useAgentUiTheme();
+  return (
+    <View role="listitem" style={styles.item}>
+      <BodyText selectable={false} style={[styles.marker, { color: colors.textSecondary }]}>
+        {"number" in item ? `${item.number}.` : "•"}
+      </BodyText>
+      <View style={[styles.grow, styles.list]}>
+        <MarkdownText spans={item.spans} />
+        {inParts(item.children, renderBlock)}
+      </View>
+    </View>
+  );
+});
+
+type Cells = readonly MarkdownSpans[];
+
 function Table({ table: { headers, rows } }: { readonly table: MarkdownTable }): ReactElement {
   const { colors } = useAgentUiTheme();
-  const widths = columnWidths([headers, ...rows]);
-  const outline = { borderColor: colors.border };
-  const renderCells = (cells: readonly MarkdownSpans[], role: "columnheader" | "cell") =>
-    byPosition(cells, (spans, column) => (
-      <View role={role} style={[styles.cell, { width: widths[column] }]}>
-        <MarkdownText spans={spans} style={role === "columnheader" && styles.columnHeader} />
-      </View>
-    ));
+  const widths = columnWidths([headers, ...rows]).join(" ");
+  const renderRow = useCallback((cells: Cells) => <Row cells={cells} widths={widths} />, [widths]);
   return (
     <ScrollView horizontal tabIndex={0} style={styles.tableScroller}>
-      <View role="table" style={[styles.table, outline]}>
-        <View role="row" style={[styles.tableRow, { backgroundColor: colors.surfaceHighest }]}>
-          {renderCells(headers, "columnheader")}
-        </View>
-        {byPosition(rows, (cells) => (
-          <View role="row" style={[styles.tableRow, styles.bodyRow, outline]}>
-            {renderCells(cells, "cell")}
-          </View>
-        ))}
+      <View role="table" style={[styles.table, { borderColor: colors.border }]}>
+        <Row cells={headers} widths={widths} isHeader />
+        {inParts(rows, renderRow, styles.rows)}
       </View>
     </ScrollView>
   );
 }
+
+interface RowProps {
+  readonly cells: Cells;
+  /** Of the columns, separated by blanks. */
+  readonly widths: string;
+  readonly isHeader?: boolean;
+}
+
+const Row = memo(function Row({ cells, widths, isHeader = false }: RowProps) {
+  const { colors } = useAgentUiTheme();
+  const columns = widths.split(" ").map(Number);
+  const fill = isHeader
+    ? { backgroundColor: colors.surfaceHighest }
+    : [styles.bodyRow, { borderColor: colors.border }];
+  return (
+    <View role="row" style={[styles.tableRow, fill]}>
+      {byPosition(cells, (spans, column) => (
+        <View
+          role={isHeader ? "columnheader" : "cell"}
+          style={[styles.cell, { width: columns[column] }]}
+        >
+          <MarkdownText spans={spans} style={isHeader && styles.columnHeader} />
+        </View>
+      ))}
+    </View>
+  );
+});
 
 /** There is no table layout on the phone, so each column is sized by its longest cell. */
 function columnWidths(rows: readonly (readonly MarkdownSpans[])[]): number[] {
@@ -160,6 +191,7 @@ const styles = StyleSheet.create({
   marker: { minWidth: 16, textAlign: "center" },
   tableScroller: { flexGrow: 0 },
   table: { borderWidth: 1, borderRadius: 8, overflow: "hidden" },
+  rows: { flexDirection: "column" },
   tableRow: { flexDirection: "row" },
   bodyRow: { borderTopWidth: 1 },
   cell: { paddingHorizontal: SPACING.m, paddingVertical: SPACING.s },

@@ -1,0 +1,63 @@
+/** Parses a text that grows, at the cost of its last blocks for every new piece. */
+import { lineStart, nextFilledLine, splitLines } from "./lines";
+import type { MarkdownBlock } from "./markdownTypes";
+import { parseBlock } from "./parseMarkdown";
+
+type Blocks = readonly MarkdownBlock[];
+
+/**
+ * Each call returns what `parseMarkdown` would. Nodes that equal those of the call before are the same
+ * objects, so that what renders them can tell.
+ */
+export function createGrowingMarkdownParser(): (text: string) => Blocks {
+  /** The beginning of the last text whose blocks stay as they are, whatever follows. */
+  let settledText = "";
+  let settled: Blocks = [];
+  let all: Blocks = [];
+
+  return (text) => {
+    if (!text.startsWith(settledText)) {
+      settledText = "";
+      settled = [];
+    }
+    const rest = text.slice(settledText.length);
+    const lines = splitLines(rest);
+    const blocks = [...settled];
+    let settledCount = blocks.length;
+    let settledLines = 0;
+    let index = nextFilledLine(lines, 0);
+    while (index < lines.length) {
+      const { node, end } = parseBlock(lines, index, 0);
+      if (node) blocks.push(keepEqual(all[blocks.length], node));
+      index = nextFilledLine(lines, end);
+      // The next block's first two lines decide where this one ends. The text's last line can still grow.
+      if (nextFilledLine(lines, index + 1) < lines.length - 1) {
+        settledCount = blocks.length;
+        settledLines = index;
+      }
+    }
+    all = blocks;
+    settled = blocks.slice(0, settledCount);
+    settledText = text.slice(0, settledText.length + lineStart(rest, settledLines));
+    return blocks;
+  };
+}
+
+/** The previous value where they are equal. Otherwise the new one, with its parts replaced likewise. */
+function keepEqual<Value>(previous: unknown, next: Value): Value {
+  const [known, fields] = [asFields(previous), asFields(next)];
+  if (!known || !fields) return next;
+  const names = Object.keys(fields);
+  let isEqual = names.length === Object.keys(known).length;
+  for (const name of names) {
+    const value = keepEqual(known[name], fields[name]);
+    fields[name] = value;
+    isEqual &&= value === known[name];
+  }
+  return isEqual ? (previous as Value) : next;
+}
+
+/** The fields of a list are its items. */
+function asFields(value: unknown): Record<string, unknown> | null {
+  return typeof value === "object" ? (value as Record<string, unknown> | null) : null;
+}

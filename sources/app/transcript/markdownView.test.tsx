@@ -1,0 +1,18 @@
+import { render, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { MarkdownView } from "./markdownView";
+import { textParts } from "./nodeParts";
+
+test("code inside bold text and links is shown as code", () => {
+  const { container } = render(<MarkdownView text="**Run `npm test`** or [`a`](https://b.c)" />);
+  expect(container.textContent).toBe("Run npm test or a");
+  expect(screen.getByRole("link").textContent).toBe("a");
+});
+
+test("the parts of a long text hold every line, and more text changes only the last one", () => {
+  const text = "one\n\n\ntwo\n".repeat(1000);
+  const parts = textParts(text);
+  expect(parts.length).toBeGreaterThan(3);
+  expect(parts.join("\n")).toBe(text);
+  expect(textParts(`${text}three`).slice(0, -1)).toEqual(parts.slice(0, -1));
+});
