@@ -61,6 +61,17 @@ describe("the start", () => {
     expect((await device.openWindow()).state).toMatchObject({ view: "chooser", selected: null });
   });
 
+  test("opens an account that is stored under another address of the page's server", async () => {
+    const { device, window } = await withAda();
+    const { header, secrets } = await device.vault.unlock(window.profile("Ada").profileId);
+    const recoveryConfirmationHash = newProfile("ada").recoveryConfirmationHash;
+    const serverUrl = "http://localhost:13040";
+    await device.vault.replaceProfile({ ...header, secrets, serverUrl, recoveryConfirmationHash });
+    device.workers.clear();
+    const next = await device.openWindow();
+    expect(next.state).toMatchObject({ view: "ready", runtime: { serverUrl: SERVER_URL } });
+  });
+
   test("locks a worker whose profile is gone", async () => {
     const { device, window } = await withAda();
     await device.vault.removeProfile(window.profile("Ada").profileId);

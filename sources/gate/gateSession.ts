@@ -14,11 +14,15 @@ import { forgetOnboardingComplete, rememberTabProfile } from "./gateMemory";
 import type { GateStore } from "./gateStore";
 import type { AuthGateIntent, GateOptions } from "./gateTypes";
 import {
+  profileMatchesServer,
   type ServerProfileSelection,
   selectServerProfiles,
   snapshotMatchesProfile,
 } from "./initialProfileRoute";
-import { inspectProfilesForRotatedServerIdentity } from "./profileIdentityInspection";
+import {
+  inspectProfilesForRotatedServerIdentity,
+  PROFILE_PRUNE_DISCOVER_TIMEOUT_MS,
+} from "./profileIdentityInspection";
 import { type RuntimeCallbacks, RuntimeKeeper } from "./runtimeKeeper";
 
 const DELIBERATE_LOCKS: readonly AccountLockReason[] = [
@@ -42,6 +46,8 @@ export class GateSession {
   missedServer = false;
   /** Set while the worker unlocks. Makes it start again instead of waiting for an answer. */
   interruptUnlock: (() => void) | null = null;
+  /** The identity of this page's server, asked for only when a profile has another address. */
+  private serverIdentity: string | null = null;
   /** Profiles whose keys the server refused. Connecting the account again may replace them. */
   readonly orphanedProfileIds = new Set<string>();
 
@@ -65,11 +71,28 @@ export class GateSession {
   /** Throws when profiles are stored and their server cannot be reached. */
   async refreshProfiles(): Promise<void> {
     const profiles = await this.vault.listProfiles();
+    const { expectedServerUrl } = this;
     // Listed before the server is asked, so that "Return to accounts" finds them while it is away.
-    if (!this.cancelled) this.store.setProfiles(profiles);
-    await inspectProfilesForRotatedServerIdentity(profiles, discoverAuthV3Capabilities, {
-      expectedServerUrl: this.expectedServerUrl,
-    });
+    this.list(profiles);
+    await inspectProfilesForRotatedServerIdentity(profiles, discover, { expectedServerUrl });
+    const isAtPage = (profile: BrowserProfileHeader) =>
+      profileMatchesServer(profile, expectedServerUrl);
+    if (this.serverIdentity !== null || profiles.every(isAtPage)) return;
+    this.serverIdentity = (await discover(expectedServerUrl)).serverIdentity;
+    this.list(profiles);
+  }
+
+  /** A profile stored under another address of this page's server would never open there. */
+  private list(profiles: readonly BrowserProfileHeader[]): void {
+    if (this.cancelled) return;
+    const serverUrl = this.expectedServerUrl;
+    this.store.setProfiles(
+      profiles.map((profile) =>
+        profile.serverIdentity === this.serverIdentity && !profileMatchesServer(profile, serverUrl)
+          ? { ...profile, serverUrl }
+          : profile,
+      ),
+    );
   }
 
   serverProfiles(activeProfileId?: string | null): ServerProfileSelection<BrowserProfileHeader> {
@@ -136,6 +159,12 @@ export class GateSession {
   async lockQuietly(reason: AccountLockReason): Promise<void> {
     await this.lockAccountSession(reason).catch(() => undefined);
   }
+}
+
+/** With a limit of its own, because a request that is never answered would hold its connection. */
+function discover(serverUrl: string) {
+  const options = { timeoutMs: PROFILE_PRUNE_DISCOVER_TIMEOUT_MS };
+  return discoverAuthV3Capabilities(serverUrl, undefined, undefined, options);
 }
 
 /** Revokes while the account can still sign requests, then locks whatever came of that. */

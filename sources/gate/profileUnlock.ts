@@ -68,7 +68,8 @@ export async function unlockProfile(
 
   let vaultOpened = false;
   async function attempt(): Promise<void> {
-    const material = materialFromProfile(await vault.unlock(profile.profileId, pin));
+    const unlocked = await vault.unlock(profile.profileId, pin);
+    const material = { ...materialFromProfile(unlocked), serverUrl: profile.serverUrl };
     vaultOpened = true;
     const opened = await session.openReadyRuntime(await unlockWorker(session, material), material);
     if (opened && !session.options().followDeviceActiveProfile) {
