@@ -19,6 +19,7 @@ import { useOpenSessionId } from "./navigation";
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
 import { useSessionRefreshOnPhone } from "./sessions/useSessionRefreshOnPhone";
+import { useSessionRemoval } from "./sessions/useSessionRemoval";
 import { singleClicksRef } from "./singleClicks";
 import { useFocusRecovery } from "./useFocusRecovery";
 
@@ -30,6 +31,7 @@ export function AppLayout(): ReactElement {
   const isWide = width >= ZODA_SHELL_DESKTOP_BREAKPOINT;
   const activityCoversSession = useActivityCoversSession();
   useBackAndNavigation(activityCoversSession);
+  const { removal, notice, dialog } = useSessionRemoval(sessionId);
 
   const showsSession = !activityCoversSession && (isWide || sessionId !== null);
   const showsList = isWide || (!showsSession && !showsActivity);
@@ -49,6 +51,7 @@ export function AppLayout(): ReactElement {
           {...(isWide ? { role: "navigation", style: [styles.list, sidePane] } : mainPane)}
         >
           <SessionList openSessionId={sessionId} />
+          {notice}
         </View>
       )}
       {showsSession && (
@@ -56,7 +59,12 @@ export function AppLayout(): ReactElement {
           {sessionId === null ? (
             <NoSession />
           ) : (
-            <SessionScreen key={sessionId} sessionId={sessionId} isOnlyPane={!isWide} />
+            <SessionScreen
+              key={sessionId}
+              sessionId={sessionId}
+              isOnlyPane={!isWide}
+              removal={removal}
+            />
           )}
         </View>
       )}
@@ -72,6 +80,7 @@ export function AppLayout(): ReactElement {
       )}
       {/* The activity pane lists the same notifications. */}
       {!showsActivity && <Toasts />}
+      {dialog}
     </View>
   );
 }

@@ -18,3 +18,8 @@ export function openSession(sessionId: string): void {
 export function openSessionList(): void {
   router.push("/");
 }
+
+/** For a session that is gone, so that "back" does not return to it. */
+export function leaveSession(): void {
+  router.replace("/");
+}

@@ -15,15 +15,22 @@ import { openSession, openSessionList } from "../navigation";
 import { PaneHeader } from "../paneHeader";
 import { ScreenBoundary } from "../screenBoundary";
 import { SessionTranscript } from "../transcript/sessionTranscript";
+import { SessionMenu } from "./sessionMenu";
 import { sessionName } from "./sessionName";
+import type { SessionRemoval } from "./useSessionRemoval";
 
 export interface SessionScreenProps {
   readonly sessionId: string;
   /** The session list is not on screen, so the header leads back to it. */
   readonly isOnlyPane: boolean;
+  readonly removal: SessionRemoval;
 }
 
-export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): ReactElement {
+export function SessionScreen({
+  sessionId,
+  isOnlyPane,
+  removal,
+}: SessionScreenProps): ReactElement {
   const session = useSession(sessionId);
   const workspace = useWorkspace(session?.workspaceId);
   // The transcript has no failure of its own before its session's key could be read.
@@ -49,6 +56,7 @@ export function SessionScreen({ sessionId, isOnlyPane }: SessionScreenProps): Re
         }
       >
         {isOnlyPane && <ActivityButton />}
+        {session && <SessionMenu session={session} removal={removal} />}
       </PaneHeader>
       {isHeldUp ? (
         <ListFailure />

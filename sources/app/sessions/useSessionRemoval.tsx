@@ -1,0 +1,180 @@
+/** Archives and deletes sessions. What it shows outlives the screen of the session. */
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import { cutText } from "@zanvo/zoda/lib/text";
+import { useLatest } from "@zanvo/zoda/lib/useLatest";
+import type { Session } from "@zanvo/zoda/records/session";
+import { Dialog, Notice, Toast } from "@zanvo/zoda/ui/controls/uiKit";
+import { StandardModal } from "@zanvo/zoda/ui/overlays/standardModal";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import {
+  type ReactElement,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useMemo,
+  useState,
+} from "react";
+import { StyleSheet, View } from "react-native";
+import { describeFailure } from "../describeFailure";
+import { leaveSession, openSession } from "../navigation";
+import { sessionName } from "./sessionName";
+
+const NOTICE_MS = 10_000;
+
+export interface SessionRemoval {
+  archive(session: Session): void;
+  askToDelete(session: Session): void;
+}
+
+export interface SessionRemovalViews {
+  readonly removal: SessionRemoval;
+  /** Belongs under the session list, which has just lost a row. */
+  readonly notice: ReactNode;
+  readonly dialog: ReactNode;
+}
+
+interface Failure {
+  readonly title: string;
+  readonly description: string;
+}
+
+export function useSessionRemoval(openSessionId: string | null): SessionRemovalViews {
+  const { sessions } = useZanvoZodaHost();
+  const latestOpenId = useLatest(openSessionId);
+  const [archived, setArchived] = useState<Session | null>(null);
+  const [toDelete, setToDelete] = useState<Session | null>(null);
+  const [failure, setFailure] = useState<Failure | null>(null);
+
+  const leave = useCallback(
+    (session: Session) => {
+      if (latestOpenId.current === session.id) leaveSession();
+    },
+    [latestOpenId],
+  );
+  const removal = useMemo(
+    (): SessionRemoval => ({
+      async archive(session) {
+        try {
+          await sessions.archiveSession(session.id);
+          leave(session);
+          setArchived(session);
+        } catch (error) {
+          setFailure({
+            title: "The session was not archived",
+            description: describeFailure(error),
+          });
+        }
+      },
+      askToDelete: setToDelete,
+    }),
+    [sessions, leave],
+  );
+
+  async function undo({ id }: Session): Promise<void> {
+    setArchived(null);
+    try {
+      await sessions.archiveSession(id, false);
+      openSession(id);
+    } catch (error) {
+      setFailure({ title: "The session is still archived", description: describeFailure(error) });
+    }
+  }
+
+  const closeDeletion = () => setToDelete(null);
+  return {
+    removal,
+    notice: archived && (
+      <ArchivedNotice
+        key={archived.id}
+        session={archived}
+        onUndo={() => undo(archived)}
+        onDismiss={() => setArchived(null)}
+      />
+    ),
+    dialog: failure ? (
+      <Dialog visible {...failure} onClose={() => setFailure(null)} />
+    ) : (
+      toDelete && (
+        <DeleteDialog
+          session={toDelete}
+          onClose={closeDeletion}
+          onDeleted={() => {
+            closeDeletion();
+            leave(toDelete);
+          }}
+        />
+      )
+    ),
+  };
+}
+
+function nameOf(session: Session): string {
+  return `“${cutText(sessionName(session), 40)}”`;
+}
+
+function ArchivedNotice({
+  session,
+  onUndo,
+  onDismiss,
+}: {
+  readonly session: Session;
+  readonly onUndo: () => void;
+  readonly onDismiss: () => void;
+}): ReactElement {
+  const dismiss = useLatest(onDismiss);
+  useEffect(() => {
+    const timer = setTimeout(() => dismiss.current(), NOTICE_MS);
+    return () => clearTimeout(timer);
+  }, [dismiss]);
+  return (
+    <View style={styles.notice}>
+      <Toast
+        title={`${nameOf(session)} was archived.`}
+        actionLabel="Undo"
+        onAction={onUndo}
+        onDismiss={onDismiss}
+      />
+    </View>
+  );
+}
+
+function DeleteDialog({
+  session,
+  onClose,
+  onDeleted,
+}: {
+  readonly session: Session;
+  readonly onClose: () => void;
+  readonly onDeleted: () => void;
+}): ReactElement {
+  const { sessions } = useZanvoZodaHost();
+  const [isDeleting, setDeleting] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+
+  async function remove(): Promise<void> {
+    setDeleting(true);
+    setFailure(null);
+    const { success, message } = await sessions.deleteSession(session.id);
+    setDeleting(false);
+    if (success) onDeleted();
+    else setFailure(describeFailure(message));
+  }
+
+  return (
+    <StandardModal
+      visible
+      size="sm"
+      title="Delete this session?"
+      subtitle={`${nameOf(session)} and its messages will be gone for good, on all your devices. The files on your computer stay as they are.`}
+      busy={isDeleting}
+      onClose={onClose}
+      primary={{ label: "Delete session", tone: "danger", loading: isDeleting, onPress: remove }}
+    >
+      {failure !== null && (
+        <Notice live tone="danger" title="The session was not deleted." detail={failure} />
+      )}
+    </StandardModal>
+  );
+}
+
+const styles = StyleSheet.create({ notice: { padding: SPACING.sm } });
