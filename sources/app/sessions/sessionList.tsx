@@ -15,8 +15,9 @@ import { rememberSessionBaselines } from "@zanvo/zoda/sessionMarks/readMarkers";
 import { Button, EmptyLine, IconButton, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useCallback, useEffect, useMemo, useState } from "react";
-import { FlatList, StyleSheet, View } from "react-native";
+import { FlatList, ScrollView, StyleSheet, View } from "react-native";
 import { ActivityButton } from "../activity/activityButton";
+import { useIsConnectionLost } from "../connectionNotice";
 import { PaneHeader, PaneSection } from "../paneHeader";
 import { MachineRow } from "./machineRow";
 import { SessionRow } from "./sessionRow";
@@ -38,6 +39,7 @@ export function SessionList({
   );
   useEffect(() => rememberSessionBaselines(sessions), [sessions]);
   const now = useMinuteClock();
+  const isConnectionLost = useIsConnectionLost();
   const renderItem = useCallback(
     ({ item }: { readonly item: Session }) => (
       <SessionRow session={item} isOpen={item.id === openSessionId} now={now} />
@@ -57,12 +59,19 @@ export function SessionList({
           />
         )}
       </PaneHeader>
+      {/* "New" stays in reach while the sessions scroll. */}
+      <ScrollView style={styles.places} contentContainerStyle={styles.inList}>
+        <Places />
+      </ScrollView>
+      <View style={styles.inList}>
+        <PaneSection title="Sessions" />
+      </View>
       <FlatList
         data={sessions}
         keyExtractor={idOf}
         renderItem={renderItem}
         initialNumToRender={16}
-        ListHeaderComponent={ListHead}
+        ListHeaderComponent={sessions.length > 0 && isConnectionLost ? null : ListFailure}
         ListFooterComponent={
           <ListFoot isEmpty={sessions.length === 0} isIncomplete={undecrypted.size > 0} />
         }
@@ -76,14 +85,11 @@ function idOf({ id }: Session): string {
   return id;
 }
 
-function ListHead(): ReactElement {
-  const { sessions } = useZanvoZodaHost();
+function Places(): ReactElement {
   const machines = useAllMachines({ includeOffline: true });
   const workspaces = useAllWorkspaces();
-  const { status } = useResourceLoadState("sessions");
-  const hasFailed = useFailureUntilReady(status);
   return (
-    <View>
+    <>
       <PaneSection title="Machines" />
       {machines.map((machine) => (
         <MachineRow key={machine.id} machine={machine} />
@@ -96,24 +102,30 @@ function ListHead(): ReactElement {
       {workspaces.length === 0 && (
         <EmptySection text="No workspace yet. Add one on your computer." />
       )}
-      <PaneSection title="Sessions" />
-      {hasFailed && (
-        <View style={styles.failure}>
-          <Notice
-            live
-            tone="warning"
-            title="The sessions could not be loaded."
-            action={
-              <Button
-                label="Try again"
-                size="sm"
-                loading={status !== "error"}
-                onPress={() => quietly(sessions.refreshSessions)}
-              />
-            }
+    </>
+  );
+}
+
+function ListFailure(): ReactElement | null {
+  const { sessions } = useZanvoZodaHost();
+  const { status } = useResourceLoadState("sessions");
+  const hasFailed = useFailureUntilReady(status);
+  if (!hasFailed) return null;
+  return (
+    <View style={styles.failure}>
+      <Notice
+        live
+        tone="warning"
+        title="The sessions could not be loaded."
+        action={
+          <Button
+            label="Try again"
+            size="sm"
+            loading={status !== "error"}
+            onPress={() => quietly(sessions.refreshSessions)}
           />
-        </View>
-      )}
+        }
+      />
     </View>
   );
 }
@@ -175,6 +187,8 @@ function useMinuteClock(): number {
 }
 
 const styles = StyleSheet.create({
+  inList: { paddingHorizontal: SPACING.sm },
+  places: { flexGrow: 0, flexShrink: 0, maxHeight: "45%" },
   list: { paddingHorizontal: SPACING.sm, paddingBottom: SPACING.sm },
   loading: { padding: SPACING.sm },
   failure: { marginVertical: SPACING.xs },
