@@ -21,8 +21,9 @@ export function SignedInApp({ host, authorizedFetch }: SignedInAppProps): ReactE
       <LlmProviderBranding>
         <RowIndicatorContext value={ROW_INDICATOR_MARKS}>
           <AccountServices authorizedFetch={authorizedFetch}>
-            <ConnectionNotice />
-            <AppLayout />
+            <ConnectionNotice>
+              <AppLayout />
+            </ConnectionNotice>
           </AccountServices>
         </RowIndicatorContext>
       </LlmProviderBranding>

@@ -11,6 +11,7 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useCallback, useEffect, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
+import { useIsConnectionLost } from "../connectionNotice";
 import type { Attempt } from "./useFailureNotice";
 
 const log = createLog("composer");
@@ -25,6 +26,7 @@ export function QueuedMessages({ sessionId, attempt }: QueueProps): ReactElement
   const [queue, setQueue] = useState<readonly QueuedMessage[]>([]);
   const [hasFailed, setFailed] = useState(false);
   const isMounted = useIsMounted();
+  const isConnectionLost = useIsConnectionLost();
   const load = useCallback(() => {
     setFailed(false);
     sessions.listQueuedMessages(sessionId).catch((failure) => {
@@ -43,6 +45,7 @@ export function QueuedMessages({ sessionId, attempt }: QueueProps): ReactElement
   }, [sessions, sessionId, load]);
 
   if (hasFailed && queue.length === 0) {
+    if (isConnectionLost) return null;
     return (
       <Notice
         tone="warning"

@@ -7,6 +7,7 @@ import { Button, EmptyState, LoadingState, Notice } from "@zanvo/zoda/ui/control
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactElement, useMemo } from "react";
 import { StyleSheet, View } from "react-native";
+import { useIsConnectionLost } from "../connectionNotice";
 import { describeFailure } from "../describeFailure";
 import { createChatRuntime } from "./chatAdapter";
 import { createPermissionHandlers } from "./permissionHandlers";
@@ -42,6 +43,7 @@ function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): React
     isNativeRuntime(sessions.get(sessionId)?.agentRuntime),
   );
   const problem = loadProblem(status);
+  const isConnectionLost = useIsConnectionLost();
   const retry = () => host.sessions.onSessionVisible(sessionId);
 
   if (!hasContent) {
@@ -76,7 +78,7 @@ function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): React
         fork={fork.control}
         runsNatively={runsNatively}
       />
-      {problem && (
+      {problem && !(isConnectionLost && status === "error") && (
         <View style={styles.notice}>
           <Notice
             tone="warning"
