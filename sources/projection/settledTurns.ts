@@ -7,6 +7,7 @@
  * processed once, the items after it each time. An item that refers to a settled one later on makes
  * everything start anew.
  */
+import { deepEqual } from "@zanvo/zoda/lib/records";
 
 /** Said of an item that may refer to any other. */
 export const REFERS_TO_ANYTHING = "refers to anything";
@@ -48,7 +49,7 @@ export interface TurnProcess<Item extends object, Result, Context> {
 /**
  * The returned function gives for any list what one `extend` over all of it would give. It recognises
  * a transcript by its first item and the rest by identity, so items must never be changed. The same
- * items in the same context give the same result object. Contexts are compared by identity.
+ * items in an equal context give the same result object.
  */
 export function keepSettledTurns<Item extends object, Result, Context = undefined>(
   process: TurnProcess<Item, Result, Context>,
@@ -59,7 +60,8 @@ export function keepSettledTurns<Item extends object, Result, Context = undefine
     const [first] = items;
     if (!first) return process.nothing;
     const held = keptByFirstItem.get(first);
-    const kept = held?.context === context ? held : undefined;
+    const kept = held && deepEqual(held.context, context) ? held : undefined;
+    if (kept?.items === items) return kept.result;
     const shared = kept ? sharedLength(kept.items, items) : 0;
     if (kept && shared === items.length && shared === kept.items.length) return kept.result;
 
@@ -80,11 +82,20 @@ function nothingSettled<Item extends object, Result, Context>({
   return { count: 0, ties: new Set(), result: nothing };
 }
 
-function sharedLength(left: readonly unknown[], right: readonly unknown[]): number {
-  const length = Math.min(left.length, right.length);
-  let index = 0;
-  while (index < length && left[index] === right[index]) index += 1;
-  return index;
+/** Several functions are asked about the same list in turn, and compare it with the same earlier one. */
+const comparisons = new WeakMap<
+  readonly unknown[],
+  { readonly earlier: readonly unknown[]; readonly shared: number }
+>();
+
+function sharedLength(earlier: readonly unknown[], items: readonly unknown[]): number {
+  const known = comparisons.get(items);
+  if (known?.earlier === earlier) return known.shared;
+  const length = Math.min(earlier.length, items.length);
+  let shared = 0;
+  while (shared < length && earlier[shared] === items[shared]) shared += 1;
+  comparisons.set(items, { earlier, shared });
+  return shared;
 }
 
 /** Null when the items after the settled ones refer to them, or no longer show a later turn. */

@@ -66,8 +66,10 @@ function messagesAwaitingTheirRow(
   held: readonly StoreMessage[],
   incoming: readonly StoreMessage[],
 ): StoreMessage[] {
-  return held.filter((message) => {
-    if (message.pendingSend !== true && message.pendingReconciliation !== true) return false;
+  // They stand at the end, where they were appended.
+  const isRow = (message: StoreMessage): boolean =>
+    message.pendingSend !== true && message.pendingReconciliation !== true;
+  return held.slice(held.findLastIndex(isRow) + 1).filter((message) => {
     const { localId, seq } = message;
     const isListed = (other: StoreMessage): boolean =>
       other === message || (Boolean(localId) && other.localId === localId);

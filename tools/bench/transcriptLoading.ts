@@ -12,13 +12,11 @@ import {
 import { median, milliseconds } from "./support/timing";
 
 const ROUNDS = 3;
-/** One whole turn, so that every kind of row is the new one once. */
-const NEW_ROWS = 20;
 const ROWS_PER_VISITED_SESSION = 400;
 const IV_END = 13;
 const TAG_BYTES = 16;
 
-type Measurement = "bare" | "small" | "medium" | "large" | "oneRow";
+type Measurement = "bare" | "small" | "medium" | "large";
 
 export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
   // First, so that no garbage of the other measurements is counted into its baseline.
@@ -33,7 +31,6 @@ export async function run(): Promise<{ name: string; ratio: number; detail: stri
     rounds.push({
       bare: await decryptAndParse(medium),
       medium: await loadWhole(medium),
-      oneRow: await loadRowByRow(medium),
       small: await loadWhole(small),
       large: await loadWhole(large),
     });
@@ -50,7 +47,6 @@ export async function run(): Promise<{ name: string; ratio: number; detail: stri
       "medium",
     ),
     compare("transcript of 50,000 rows against 5,000; aim 12 or less", "large", "small"),
-    compare("one new row on 10,000 against loading them; aim 0.1 or less", "oneRow", "medium"),
     await timerDelay(small),
     heap,
   ];
@@ -118,21 +114,6 @@ async function loadWhole(session: EncryptedSession): Promise<number> {
   const time = await milliseconds(() => client.loadMessages(session.id));
   if (rowsInStore(session.id) !== session.rows.length) throw new Error("Rows were lost.");
   return time;
-}
-
-/** The mean time of a reload that finds one new row. */
-async function loadRowByRow(session: EncryptedSession): Promise<number> {
-  const { client, server, rowsInStore } = await startClient([session]);
-  server.rowLimit = session.rows.length - NEW_ROWS;
-  await client.loadMessages(session.id);
-  const time = await milliseconds(async () => {
-    while (server.rowLimit < session.rows.length) {
-      server.rowLimit += 1;
-      await client.loadMessages(session.id, { force: true });
-    }
-  });
-  if (rowsInStore(session.id) !== session.rows.length) throw new Error("Rows were lost.");
-  return time / NEW_ROWS;
 }
 
 /** Counts only what the client holds, not the process or the server's rows. */

@@ -1,5 +1,7 @@
 /** Builds the display items of a session and keeps the objects of those that did not change. */
 import { isFilledText, isRecord } from "@zanvo/zoda/lib/records";
+import { MESSAGE_TURNS } from "@zanvo/zoda/projection/messages/messageTurns";
+import { keepSettledTurns } from "@zanvo/zoda/projection/settledTurns";
 import type { AgentChatMessage, AgentChatSettings } from "../runtime/chatTypes";
 import { type AgentDisplayItem, asAgentText, isGroupKind } from "./displayItemTypes";
 import type { Items } from "./foldItems";
@@ -35,31 +37,52 @@ export interface BuildAgentDisplayItemsInput {
   readonly turnInFlight?: boolean;
 }
 
+interface DisplayItems {
+  readonly finished: Items;
+  /** The items of the latest turns, whose finished work is not yet placed behind its answer. */
+  readonly latest: Items;
+}
+
+const groupMessages = keepSettledTurns<AgentChatMessage, DisplayItems, boolean>({
+  rules: MESSAGE_TURNS,
+  nothing: { finished: [], latest: [] },
+  extend({ finished }, messages, showThinking, isSettled) {
+    const isVisible = (item: AgentDisplayItem) => isVisibleAgentDisplayItem(item, showThinking);
+    const runs = groupConsecutiveTools(messages);
+    const bursts = groupAllToolBursts(runs, (item) => !isVisible(item));
+    const steps = groupToolSteps(groupReasoningSteps(bursts, isVisible), isVisible);
+    const latest = groupTurnWork(steps, isVisible);
+    if (!isSettled) return { finished, latest };
+    return { finished: finished.concat(placeFinishedWorkAfterAnswer(latest)), latest: [] };
+  },
+});
+
 /** The result is oldest first, whatever the order of the messages. */
 export function buildAgentDisplayItems({
   messages,
   order = "oldest-first",
   showThinking,
   turnInFlight = false,
-}: BuildAgentDisplayItemsInput): AgentDisplayItem[] {
-  const isVisible = (item: AgentDisplayItem) => isVisibleAgentDisplayItem(item, showThinking);
-  const runs = groupConsecutiveTools(order === "newest-first" ? [...messages].reverse() : messages);
-  const bursts = groupAllToolBursts(runs, (item) => !isVisible(item));
-  const steps = groupToolSteps(groupReasoningSteps(bursts, isVisible), isVisible);
-  return placeFinishedWorkAfterAnswer(groupTurnWork(steps, isVisible), turnInFlight);
+}: BuildAgentDisplayItemsInput): readonly AgentDisplayItem[] {
+  const oldestFirst = order === "newest-first" ? [...messages].reverse() : messages;
+  const { finished, latest } = groupMessages(oldestFirst, showThinking);
+  return finished.concat(placeFinishedWorkAfterAnswer(latest, turnInFlight));
 }
 
 /** Reuses each unchanged item, and returns the previous list itself when nothing changed. */
 export function shareUnchangedDisplayItems(previous: Items | null | undefined, next: Items): Items {
   if (!previous?.length) return next;
-  const previousById = new Map(previous.map((item) => [item.id, item]));
-  const shared = next.map((item) => {
+  const firstChange = next.findIndex((item, index) => item !== previous[index]);
+  const same = firstChange < 0 ? next.length : firstChange;
+  const previousById = new Map(previous.slice(same).map((item) => [item.id, item]));
+  const shared = next.slice(same).map((item) => {
     const known = previousById.get(item.id);
     return known && sameDisplayValue(known, item) ? known : item;
   });
   const isUnchanged =
-    shared.length === previous.length && shared.every((item, index) => item === previous[index]);
-  return isUnchanged ? previous : shared;
+    next.length === previous.length &&
+    shared.every((item, index) => item === previous[same + index]);
+  return isUnchanged ? previous : next.slice(0, same).concat(shared);
 }
 
 /** Groups and lists are compared by content, messages by identity. */

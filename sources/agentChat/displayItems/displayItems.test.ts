@@ -1,3 +1,6 @@
+import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
+import { growingTranscript } from "@zanvo/zoda/projection/testing/growingTranscript";
+import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import { describe, expect, test, vi } from "vitest";
 import type { AgentChatMessage } from "../runtime/chatTypes";
 import { agentText, toolCall, userText } from "../testing/testChat";
@@ -164,7 +167,7 @@ test.each([
 
 describe("render state", () => {
   const states = (
-    items: AgentDisplayItem[],
+    items: readonly AgentDisplayItem[],
     session: Partial<AgentDisplayItemRenderStateInput> = {},
   ) =>
     items.map((_, index) =>
@@ -225,4 +228,19 @@ describe("render state", () => {
       false,
     ]);
   });
+});
+
+test("a transcript that grows is grouped as it is when it is grouped whole", () => {
+  // A request without a turn may guard any call, so nothing around it counts as settled.
+  const tool = { id: "gate", name: "zoda_permission", state: "running" };
+  const unsettling = { ...userText("gate"), kind: "system", turn: null, tool };
+  for (let seed = 1; seed <= 4; seed += 1) {
+    for (const rows of growingTranscript(seed)) {
+      const { invocations } = readTranscript(buildStoreMessages(rows).messages);
+      for (const turnInFlight of [true, false]) {
+        const [, ...whole] = build([unsettling, ...invocations], { turnInFlight });
+        expect(build([...invocations], { turnInFlight })).toEqual(whole);
+      }
+    }
+  }
 });

@@ -7,7 +7,9 @@ import type {
 } from "@zanvo/zoda/agentChat";
 import { asRecord, isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { visibleStreamingText } from "@zanvo/zoda/projection/messages/hiddenContent";
+import { MESSAGE_TURNS } from "@zanvo/zoda/projection/messages/messageTurns";
 import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/workflowRailPresentation";
+import { keepSettledTurns } from "@zanvo/zoda/projection/settledTurns";
 import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
@@ -77,28 +79,35 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
 }
 
 /** The store keeps the start, the end and the gate of a call apart; the transcript shows one row. */
-function shownRows(messages: readonly StoreMessage[]): StoreMessage[] {
+function shownRows(messages: readonly StoreMessage[]): readonly StoreMessage[] {
   const transcript = readTranscript(messages);
-  return withUniqueIds([
-    ...transcript.invocations.filter(isShown),
-    ...transcript.unattachedGates(),
-  ]);
+  const rows = withUniqueIds(transcript.invocations, undefined);
+  const gates = transcript.unattachedGates();
+  return gates.length > 0 ? rows.concat(gates) : rows;
 }
+
+/** The agent chooses the ids, and React repeats or reorders rows that share a key. */
+const withUniqueIds = keepSettledTurns<StoreMessage, readonly StoreMessage[], undefined>({
+  rules: MESSAGE_TURNS,
+  nothing: [],
+  extend(before, messages) {
+    const taken = new Set<string>();
+    // Settled messages share no id with later ones, but one of them may have a made-up id.
+    const isTaken = (id: string): boolean =>
+      taken.has(id) || (id.includes("#") && before.some((message) => message.id === id));
+    const rows = messages.filter(isShown).map((message, index) => {
+      let { id } = message;
+      while (isTaken(id)) id = `${id}#${before.length + index}`;
+      taken.add(id);
+      return id === message.id ? message : { ...message, id };
+    });
+    return before.concat(rows);
+  },
+});
 
 /** A blank text renders nothing, so a run of them would fill the list's window with an empty page. */
 function isShown({ kind, text }: StoreMessage): boolean {
   return SHOWN_KINDS.has(kind) && (kind !== "agent-text" || isFilledText(text));
-}
-
-/** The agent chooses the ids, and React repeats or reorders rows that share a key. */
-function withUniqueIds(messages: readonly StoreMessage[]): StoreMessage[] {
-  const taken = new Set<string>();
-  return messages.map((message, index) => {
-    let { id } = message;
-    while (taken.has(id)) id = `${id}#${index}`;
-    taken.add(id);
-    return id === message.id ? message : { ...message, id };
-  });
 }
 
 function memoizeLast<Arguments extends readonly unknown[], Result>(

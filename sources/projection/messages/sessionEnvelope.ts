@@ -8,6 +8,12 @@ import { nonEmptyString } from "./fieldReaders";
 /** Decrypted rows in transcript order; an entry is absent where a row is missing. */
 export type TranscriptRows = readonly (DecryptedSessionMessage | null | undefined)[];
 
+/** The list itself when no row is missing. */
+export function presentRows(rows: TranscriptRows): readonly DecryptedSessionMessage[] {
+  const isWhole = !rows.includes(null) && !rows.includes(undefined);
+  return isWhole ? (rows as readonly DecryptedSessionMessage[]) : rows.filter((row) => row != null);
+}
+
 export const PERMISSION_GATE_TOOL = "zoda_permission";
 export const PLAN_REVIEW_TOOL = "zoda_plan_review";
 export const QUESTION_TOOL = "znv_ask";

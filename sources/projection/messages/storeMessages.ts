@@ -23,7 +23,12 @@ import {
   stampZodaUsageOnAgentMessage,
   type UsageAccumulator,
 } from "./runningUsage";
-import { isTurnClosingNotice, readSessionEnvelope, type TranscriptRows } from "./sessionEnvelope";
+import {
+  isTurnClosingNotice,
+  presentRows,
+  readSessionEnvelope,
+  type TranscriptRows,
+} from "./sessionEnvelope";
 import { TurnLedger } from "./turnLedger";
 import { recordTurnValue, stampUserTurnRoutes } from "./turnRoutes";
 import { continueTurnUsage, projectSessionTurnUsage } from "./turnUsage";
@@ -68,7 +73,7 @@ export function buildStoreMessages(
   copiedHistoryFence = 0,
   forkMessageIdMap: ForkMessageIdMap | null = null,
 ): StoreMessagesProjection {
-  const present = rows.filter((row) => row != null);
+  const present = presentRows(rows);
   if (copiedHistoryFence <= 0) return projectRows(present, undefined).projection;
   const copied = projectRows(
     present.filter(({ seq }) => seq <= copiedHistoryFence),

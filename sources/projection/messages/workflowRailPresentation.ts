@@ -4,6 +4,8 @@ import type {
   WorkflowRailCompletion,
   WorkflowRailStart,
 } from "@zanvo/zoda/records/storeMessage";
+import { keepSettledTurns } from "../settledTurns";
+import { MESSAGE_TURNS } from "./messageTurns";
 import { isUserMessage } from "./sessionEnvelope";
 import { trimmedTurn } from "./turnRoutes";
 import {
@@ -20,10 +22,22 @@ interface Rail {
   lastMessage?: number;
 }
 
-export function applyWorkflowRailPresentation<Message extends StoreMessage>(
-  messages: readonly Message[],
+export function applyWorkflowRailPresentation(
+  messages: readonly StoreMessage[],
   runtime: unknown,
-): Message[] {
+): readonly StoreMessage[] {
+  // Without a running workflow, each turn's rail depends on that turn alone.
+  const isRunning = workflowStartFromCommandRuntime(runtime) !== null;
+  return isRunning ? presentRails(messages, runtime) : presentFinishedRails(messages, undefined);
+}
+
+const presentFinishedRails = keepSettledTurns<StoreMessage, readonly StoreMessage[], undefined>({
+  rules: MESSAGE_TURNS,
+  nothing: [],
+  extend: (before, messages) => before.concat(presentRails(messages, null)),
+});
+
+function presentRails(messages: readonly StoreMessage[], runtime: unknown): StoreMessage[] {
   const rails = collectRails(messages);
   const runtimeStart = workflowStartFromCommandRuntime(runtime);
   const activeTurn = runtimeStart && latestUserTurn(messages);

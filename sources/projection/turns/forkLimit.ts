@@ -1,8 +1,8 @@
 /** Tells how far into a conversation a fork can begin, before the user tries it. */
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { findUnforkable } from "../messages/forkValidation";
+import { MESSAGE_TURNS } from "../messages/messageTurns";
 import { keepSettledTurns } from "../settledTurns";
-import { MESSAGE_TURNS } from "./messageTurns";
 
 const readLimit = keepSettledTurns<StoreMessage, number, undefined>({
   rules: MESSAGE_TURNS,

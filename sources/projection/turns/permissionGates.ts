@@ -52,8 +52,7 @@ export function settledGateIds(gates: readonly TrackedGate[]): string[] {
 export function pendingGates(gates: readonly TrackedGate[], now: number): TrackedGate[] {
   const latest = new Map<string, TrackedGate>();
   for (const gate of gates) {
-    const { expiresAt = now + 1 } = toPendingGate(gate);
-    if (gate.settled || expiresAt <= now) continue;
+    if (gate.settled || (toPendingGate(gate).expiresAt ?? Infinity) <= now) continue;
     const request = requestOf(gate);
     const known = latest.get(request);
     if (!known || sequenceOf(gate) > sequenceOf(known)) latest.set(request, gate);

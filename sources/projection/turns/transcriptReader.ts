@@ -1,8 +1,8 @@
 /** Reads the calls and the requests out of a message list, once for everybody who asks about it. */
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
+import { MESSAGE_TURNS } from "../messages/messageTurns";
 import { keepSettledTurns, type TurnProcess } from "../settledTurns";
 import { buildInvocations } from "./invocations";
-import { MESSAGE_TURNS } from "./messageTurns";
 import {
   gateRow,
   type PendingPermissionGate,

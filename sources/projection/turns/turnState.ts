@@ -1,17 +1,21 @@
 /** Whether a session's latest turn runs, waits for the user, failed or was stopped. */
+import type { DecryptedSessionMessage } from "@zanvo/sync";
 import { asRecord, nullableString } from "@zanvo/zoda/lib/records";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SessionAttention, StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { nonEmptyString } from "../messages/fieldReaders";
+import { ROW_TURNS } from "../messages/rowTurns";
 import {
   isGateTool,
   normalizeWireStatus,
+  presentRows,
   QUESTION_TOOL,
   readSessionEnvelope,
   TERMINAL_TURN_SERVICE_CODES,
   type TranscriptRows,
 } from "../messages/sessionEnvelope";
 import { commandRuntimeHasWorkflowRail } from "../messages/workflowRail";
+import { keepSettledTurns } from "../settledTurns";
 import { rowContentRole, rowSeq, type TurnContentRole } from "./contentRoles";
 import { isPlanGateId } from "./gateIds";
 import { hasUnansweredPendingQuestion } from "./structuredQuestion";
@@ -54,7 +58,7 @@ export function computeTurnState(
     const ownMessages = storeMessages?.filter(({ seq }) => (seq ?? 0) > fence);
     return computeTurnState(ownRows, ownRows.length > 0 ? ownMessages : []);
   }
-  const marks = findTurnMarks(rows);
+  const marks = readTurnMarks(presentRows(rows), undefined);
   const open = marks.startSeq > marks.endSeq;
   if (open && closesLatestTurn(marks, marks.terminalNotices)) {
     return { inFlight: false, attention: "error", awaitingPermission: false, stopped: false };
@@ -121,21 +125,32 @@ export function reconcileAuthoritativeSessionActivity<Row extends Partial<Sessio
   return session.active === false ? { ...session, ...NO_OPEN_TURN } : session;
 }
 
-function findTurnMarks(rows: TranscriptRows): TurnMarks {
+const NO_MARKS: TurnMarks = {
+  startSeq: -1,
+  startTurn: null,
+  endSeq: -1,
+  endStatus: null,
+  providerWarningSeq: -1,
+  warningNoticeSeq: -1,
+  contentSeq: -1,
+  contentRole: null,
+  terminalNotices: new Map(),
+  stopNotices: new Map(),
+};
+
+const readTurnMarks = keepSettledTurns<DecryptedSessionMessage, TurnMarks, undefined>({
+  rules: ROW_TURNS,
+  nothing: NO_MARKS,
+  extend: findTurnMarks,
+});
+
+function findTurnMarks(before: TurnMarks, rows: readonly DecryptedSessionMessage[]): TurnMarks {
   const marks: TurnMarks = {
-    startSeq: -1,
-    startTurn: null,
-    endSeq: -1,
-    endStatus: null,
-    providerWarningSeq: -1,
-    warningNoticeSeq: -1,
-    contentSeq: -1,
-    contentRole: null,
-    terminalNotices: new Map(),
-    stopNotices: new Map(),
+    ...before,
+    terminalNotices: new Map(before.terminalNotices),
+    stopNotices: new Map(before.stopNotices),
   };
   for (const row of rows) {
-    if (!row) continue;
     const seq = rowSeq(row);
     const envelope = readSessionEnvelope(row.content);
     const role = rowContentRole(row, envelope);

@@ -82,7 +82,7 @@ export async function startClient(sessions: readonly EncryptedSession[]) {
   await client.start();
   const rowsInStore = (id: string) =>
     store.getSnapshot().sessionMessages.get(id)?.conversationMessagePositions?.length;
-  return { client, server, rowsInStore };
+  return { client, server, store, rowsInStore };
 }
 
 /** Twenty rows: a question, reasoning, five tool calls (one behind a gate), an answer and the receipt. */

@@ -3,7 +3,7 @@
  * one with the receipt when it ends. Both bind the turn to an account, a session and that message.
  */
 import type { DecryptedSessionMessage } from "@zanvo/sync";
-import { encodeBase64Url, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { decodeBase64Url, decodeUtf8, encodeBase64Url, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { asRecord, isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import {
@@ -52,6 +52,13 @@ export function isZodaSessionTurnReceiptLocalId(value: unknown): boolean {
     typeof value === "string" &&
     (value.startsWith(START_PREFIX) || value.startsWith(RECEIPT_PREFIX))
   );
+}
+
+/** The message whose turn a marker row marks, by the row's local id; null for any other row. */
+export function acceptedMessageIdOfMarker(localId: string | null): string | null {
+  const prefix = [START_PREFIX, RECEIPT_PREFIX].find((each) => localId?.startsWith(each));
+  const bytes = prefix && localId ? decodeBase64Url(localId.slice(prefix.length)) : null;
+  return bytes && decodeUtf8(bytes);
 }
 
 export function exactLookupPath(sessionId: string, localId: string): string {

@@ -1,6 +1,10 @@
+/** Verifies the marker rows of a transcript and finds out which are missing. */
 import type { DecryptedSessionMessage } from "@zanvo/sync";
 import { asRecord } from "@zanvo/zoda/lib/records";
+import { ROW_TURNS } from "@zanvo/zoda/projection/messages/rowTurns";
+import { keepSettledTurns } from "@zanvo/zoda/projection/settledTurns";
 import {
+  acceptedMessageIdOfMarker,
   isMarkerRow,
   isZodaSessionTurnReceiptLocalId,
   readZodaSessionTurnEnvelope,
@@ -19,112 +23,116 @@ export interface MissingMarker {
   readonly localId: string;
 }
 
-interface VerifiedStart {
-  readonly binding: ZodaTurnBinding;
-  readonly seq: number;
+export interface TurnMarkers {
+  /** The markers that did not verify. */
+  readonly untrusted: readonly Row[];
+  readonly receipts: readonly ZodaTurnReceipt[];
+  /** The start row of the newest message that has none. */
+  readonly missingStart: MissingMarker | null;
+  /** The receipt of the newest started turn that has none. */
+  readonly missingReceipt: MissingMarker | null;
 }
 
-interface TranscriptOwner {
+export interface TranscriptOwner {
   readonly accountId: string;
   readonly sessionId: string;
   /** Rows at or below it were copied by a fork; their markers are bound to the source session. */
   readonly fence: number;
 }
 
-/** Verifies the marker rows of one transcript and finds out which are missing. */
-export class TurnMarkers {
-  readonly receipts: ZodaTurnReceipt[] = [];
-  private rows: readonly Row[];
-  private readonly userSeqs = new Map<string, number>();
-  private readonly markersByLocalId = new Map<string | null, Row>();
-  private readonly starts = new Map<string, VerifiedStart>();
-  private readonly verified = new Set<Row>();
+interface VerifiedStart {
+  readonly binding: ZodaTurnBinding;
+  readonly seq: number;
+}
 
-  /** The rows are in rising seq order, so each message precedes its valid start row. */
-  constructor(
-    rows: readonly Row[],
-    private readonly owner: TranscriptOwner,
-  ) {
-    this.rows = rows;
+interface AcceptedMessage {
+  readonly seq: number;
+  start: VerifiedStart | null;
+}
+
+/** The rows are in rising seq order, so each message precedes its valid start row. */
+export const verifyTurnMarkers = keepSettledTurns<Row, TurnMarkers, TranscriptOwner>({
+  rules: {
+    ...ROW_TURNS,
+    tiesOf(row) {
+      const acceptedMessageId = acceptedMessageIdOfMarker(row.localId);
+      const ties = ROW_TURNS.tiesOf(row);
+      return acceptedMessageId === null ? ties : [...ties, `row ${acceptedMessageId}`];
+    },
+  },
+  nothing: { untrusted: [], receipts: [], missingStart: null, missingReceipt: null },
+  extend(before, rows, owner) {
+    const markers = new Map<string | null, Row>();
     for (const row of rows) {
-      if (row.seq > owner.fence && asRecord(row.content).role === "user") {
-        this.userSeqs.set(row.id, row.seq);
+      const isFirst = !markers.has(row.localId);
+      if (isFirst && isZodaSessionTurnReceiptLocalId(row.localId)) markers.set(row.localId, row);
+    }
+    const trusted = new Set<Row>();
+    const accepted = readAcceptedMessages(rows, owner, trusted);
+    const receipts: ZodaTurnReceipt[] = [];
+    let { missingStart, missingReceipt } = before;
+    for (const [acceptedMessageId, { start }] of accepted) {
+      const startId = zodaSessionTurnStartLocalId(acceptedMessageId);
+      if (!start && startId && !markers.has(startId)) {
+        missingStart = { acceptedMessageId, localId: startId };
       }
-      if (!isZodaSessionTurnReceiptLocalId(row.localId)) continue;
-      if (!this.markersByLocalId.has(row.localId)) this.markersByLocalId.set(row.localId, row);
-      this.verifyStart(row);
     }
-  }
-
-  /** The start row of the newest message that has none. */
-  missingStart(): MissingMarker | null {
-    for (const acceptedMessageId of [...this.userSeqs.keys()].reverse()) {
-      if (this.starts.has(acceptedMessageId)) continue;
-      const localId = zodaSessionTurnStartLocalId(acceptedMessageId);
-      if (localId && !this.markersByLocalId.has(localId)) return { acceptedMessageId, localId };
-    }
-    return null;
-  }
-
-  addStart(row: Row): void {
-    if (this.verifyStart(row)) this.insert(row);
-  }
-
-  /** Verifies the receipts at hand and returns the missing one of the newest turn that lacks it. */
-  verifyReceipts(): MissingMarker | null {
-    let frontier: (MissingMarker & { readonly seq: number }) | null = null;
-    for (const [acceptedMessageId, start] of this.starts) {
+    const starts = [...accepted.values()].flatMap(({ start }) => start ?? []);
+    for (const { binding, seq } of starts.sort((left, right) => left.seq - right.seq)) {
+      const { acceptedMessageId } = binding;
       const localId = zodaSessionTurnTerminalLocalId(acceptedMessageId);
-      const row = this.markersByLocalId.get(localId);
-      if (row) this.verifyReceipt(row, start);
-      else if (localId && (!frontier || start.seq > frontier.seq)) {
-        frontier = { acceptedMessageId, localId, seq: start.seq };
+      const row = markers.get(localId);
+      const receipt = row && row.seq > seq && verifyTerminalDecryptedMessage(row, binding);
+      if (receipt) {
+        receipts.push(receipt);
+        trusted.add(row);
+      } else if (!row && localId) {
+        missingReceipt = { acceptedMessageId, localId };
       }
     }
-    return frontier;
-  }
-
-  addReceipt(row: Row, acceptedMessageId: string): void {
-    const start = this.starts.get(acceptedMessageId);
-    if (start && this.verifyReceipt(row, start)) this.insert(row);
-  }
-
-  /** The transcript without the markers that did not verify. */
-  trustedRows(): Row[] {
-    return this.rows.filter(
-      (row) => row.seq <= this.owner.fence || this.verified.has(row) || !isMarkerRow(row),
+    const untrusted = rows.filter(
+      (row) => row.seq > owner.fence && !trusted.has(row) && isMarkerRow(row),
     );
-  }
+    return {
+      untrusted: before.untrusted.concat(untrusted),
+      receipts: before.receipts.concat(receipts),
+      missingStart,
+      missingReceipt,
+    };
+  },
+});
 
-  private verifyStart(row: Row): boolean {
-    const turn = readZodaSessionTurnEnvelope(row.content);
-    if (turn?.event.t !== "turn-start") return false;
-    const binding = readZodaSessionTurnStart({
-      accountId: this.owner.accountId,
-      sessionId: this.owner.sessionId,
-      acceptedMessageId: turn.event.acceptedMessageId,
-      turnId: turn.envelope.turn,
-      localId: row.localId,
-      payload: turn.event.zodaTurnBinding,
-    });
-    if (!binding || this.starts.has(binding.acceptedMessageId)) return false;
-    const userSeq = this.userSeqs.get(binding.acceptedMessageId);
-    if (userSeq === undefined || row.seq <= userSeq) return false;
-    this.starts.set(binding.acceptedMessageId, { binding, seq: row.seq });
-    this.verified.add(row);
-    return true;
+/** The user's messages with the start rows that verify, which it adds to the trusted ones. */
+function readAcceptedMessages(
+  rows: readonly Row[],
+  owner: TranscriptOwner,
+  trusted: Set<Row>,
+): Map<string, AcceptedMessage> {
+  const accepted = new Map<string, AcceptedMessage>();
+  for (const row of rows) {
+    const { id, seq } = row;
+    if (seq > owner.fence && asRecord(row.content).role === "user") {
+      accepted.set(id, { seq, start: null });
+    }
+    const binding = readStart(row, owner);
+    const message = binding && accepted.get(binding.acceptedMessageId);
+    if (!binding || !message || message.start || seq <= message.seq) continue;
+    message.start = { binding, seq };
+    trusted.add(row);
   }
+  return accepted;
+}
 
-  private verifyReceipt(row: Row, start: VerifiedStart): boolean {
-    const receipt = row.seq > start.seq && verifyTerminalDecryptedMessage(row, start.binding);
-    if (!receipt) return false;
-    this.receipts.push(receipt);
-    this.verified.add(row);
-    return true;
-  }
-
-  private insert(row: Row): void {
-    if (this.rows.some(({ id }) => id === row.id)) return;
-    this.rows = [...this.rows, row].sort((left, right) => left.seq - right.seq);
-  }
+function readStart(row: Row, { accountId, sessionId }: TranscriptOwner): ZodaTurnBinding | null {
+  if (!isZodaSessionTurnReceiptLocalId(row.localId)) return null;
+  const turn = readZodaSessionTurnEnvelope(row.content);
+  if (turn?.event.t !== "turn-start") return null;
+  return readZodaSessionTurnStart({
+    accountId,
+    sessionId,
+    acceptedMessageId: turn.event.acceptedMessageId,
+    turnId: turn.envelope.turn,
+    localId: row.localId,
+    payload: turn.event.zodaTurnBinding,
+  });
 }

@@ -14,7 +14,7 @@ import {
   readExactTerminalWireMessage,
   type ZodaTurnReceipt,
 } from "./receiptRows";
-import { type MissingMarker, TurnMarkers } from "./turnMarkers";
+import { type MissingMarker, verifyTurnMarkers } from "./turnMarkers";
 
 export interface ZodaTurnReceiptRecovery {
   readonly messages: readonly DecryptedSessionMessage[];
@@ -49,27 +49,28 @@ export class TurnReceipts {
     }
     const pass = { context, identity, sessionId, key };
     const fence = this.core.session(sessionId)?.copiedHistoryFence ?? 0;
-    const markers = new TurnMarkers(rows, { accountId: identity.accountId, sessionId, fence });
-
-    const missingStart = markers.missingStart();
-    const start = missingStart && (await this.exactRead(pass, "start", missingStart));
-    if (start) markers.addStart(start);
-
-    const missingReceipt = markers.verifyReceipts();
-    const receipt = missingReceipt && (await this.exactRead(pass, "terminal", missingReceipt));
-    if (receipt) markers.addReceipt(receipt, missingReceipt.acceptedMessageId);
+    const owner = { accountId: identity.accountId, sessionId, fence };
+    const { missingStart } = verifyTurnMarkers(rows, owner);
+    const started = withRow(rows, await this.lookUp(pass, "start", missingStart));
+    const { missingReceipt } = verifyTurnMarkers(started, owner);
+    const ended = withRow(started, await this.lookUp(pass, "terminal", missingReceipt));
+    const { untrusted, receipts } = verifyTurnMarkers(ended, owner);
+    const dropped = new Set(untrusted);
+    const trusted = dropped.size > 0 ? ended.filter((row) => !dropped.has(row)) : ended;
 
     return this.isCurrent(pass)
-      ? { messages: markers.trustedRows(), receipts: markers.receipts }
+      ? { messages: trusted, receipts }
       : { messages: rows, receipts: [], cancelled: true };
   }
 
   /** Null when no lookup is due, the row does not exist or the request fails. */
-  private async exactRead(
+  private async lookUp(
     pass: RecoveryPass,
     kind: MarkerKind,
-    { acceptedMessageId, localId }: MissingMarker,
+    missing: MissingMarker | null,
   ): Promise<DecryptedSessionMessage | null> {
+    if (!missing) return null;
+    const { acceptedMessageId, localId } = missing;
     const { identity, sessionId } = pass;
     const target = { ...identity, sessionId, acceptedMessageId };
     if (!this.isCurrent(pass) || !this.zodaTurnReceiptLookupAttempts.claim(target, kind)) {
@@ -111,4 +112,12 @@ export function currentIdentity({ deps }: SyncClientCore): RequestIdentity | nul
 export function isCurrentIdentity(core: SyncClientCore, identity: RequestIdentity): boolean {
   const current = currentIdentity(core);
   return current !== null && sameAccount(current, identity);
+}
+
+function withRow(
+  rows: readonly DecryptedSessionMessage[],
+  row: DecryptedSessionMessage | null,
+): readonly DecryptedSessionMessage[] {
+  if (!row || rows.some(({ id }) => id === row.id)) return rows;
+  return [...rows, row].sort((left, right) => left.seq - right.seq);
 }

@@ -112,7 +112,7 @@ export class TranscriptPass {
       maxSeq: newestRow?.seq ?? previous?.maxSeq ?? 0,
       decryptedMessages: rows,
       zodaTurnReceipts: receipts,
-      latestMessageAt: messages.reduce((latest, { createdAt }) => Math.max(latest, createdAt), 0),
+      latestMessageAt: messages.at(-1)?.createdAt ?? 0,
     };
 
     cache.setHydration(sessionId, hydration);

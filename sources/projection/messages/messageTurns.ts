@@ -1,8 +1,8 @@
 /** Tells which messages of a transcript must be read together, and where its turns can be parted. */
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
-import { PERMISSION_GATE_TOOL } from "../messages/sessionEnvelope";
-import { trimmedTurn } from "../messages/turnRoutes";
 import { REFERS_TO_ANYTHING, type TurnRules } from "../settledTurns";
+import { PERMISSION_GATE_TOOL } from "./sessionEnvelope";
+import { trimmedTurn } from "./turnRoutes";
 
 export const MESSAGE_TURNS: TurnRules<StoreMessage> = {
   isUserInput,
