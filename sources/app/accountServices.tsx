@@ -25,6 +25,7 @@ import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
 import { type ReactElement, type ReactNode, useEffect, useLayoutEffect } from "react";
 import { useActivityCoversSession } from "./activity/useActivityCoversSession";
 import { useNotificationRefreshOnPhone } from "./activity/useNotificationRefreshOnPhone";
+import { useReadWithSession } from "./activity/useReadWithSession";
 import { useOpenSessionId } from "./navigation";
 
 const log = createLog("app links");
@@ -48,6 +49,8 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
     const { accountId, serverUrl } = account;
     return attachActionableNotificationSession({ accountId, serverUrl, authorizedFetch });
   }, [account, authorizedFetch]);
+  const openSessionId = useOpenSessionId();
+  useReadWithSession(isSessionCovered ? null : openSessionId);
   useNotificationRefreshOnPhone();
   useEffect(() => {
     const unbind = bindBackgroundTaskScope(host);
@@ -68,7 +71,7 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
       isDataReady={useIsDataReady()}
     >
       <ZodaSessionNotificationBridge
-        activeSessionId={useOpenSessionId()}
+        activeSessionId={openSessionId}
         suppressCurrentSessionForeground={!isSessionCovered}
         extensionState={useExtensionState()}
       />

@@ -18,12 +18,13 @@ export interface DesktopAction {
   readonly input?: boolean;
 }
 
-/** The desktop shell's notification service. Some systems reject the last three operations. */
+/** The desktop shell's notification service. Some systems reject the last four operations. */
 export interface DesktopNotificationService {
   isPermissionGranted(): Promise<boolean>;
   requestPermission(): Promise<unknown>;
   send(notification: DesktopNotification): void;
   remove(id: number): Promise<void>;
+  removeAll(): Promise<void>;
   registerActionType(id: string, actions: readonly DesktopAction[]): Promise<void>;
   /** The listener gets the `extra` of the notification on which the user acted. */
   onAction(listener: (extra: UnknownRecord | undefined) => void): Promise<unknown>;
@@ -37,6 +38,7 @@ export async function loadDesktopNotificationService(): Promise<DesktopNotificat
     requestPermission: plugin.requestPermission,
     send: plugin.sendNotification,
     remove: (id) => plugin.removeActive([{ id }]),
+    removeAll: plugin.removeAllActive,
     registerActionType: (id, actions) =>
       plugin.registerActionTypes([{ id, actions: [...actions] }]),
     onAction: (listener) => plugin.onAction(({ extra }) => listener(extra)),

@@ -69,6 +69,7 @@ export function createNotificationModules({ object, error }: Realm): {
     },
     ExpoNotificationPresenter: {
       dismissNotificationAsync: async (identifier: string) => void shown.delete(identifier),
+      dismissAllNotificationsAsync: async () => shown.clear(),
     },
     ExpoNotificationsEmitter: { getLastNotificationResponse: () => null },
     ExpoPushTokenManager: { getDevicePushTokenAsync: async () => "push-token-of-this-phone" },

@@ -3,7 +3,10 @@
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession, useWorkspace, useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
-import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import {
+  isZanvoAppForeground,
+  onZanvoAppForegroundChange,
+} from "@zanvo/zoda/notifications/delivery/nativeNotifications";
 import { markSessionRead, sessionActivityMarker } from "@zanvo/zoda/sessionMarks/readMarkers";
 import { EmptyState, IconButton, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactElement, useEffect, useId } from "react";
@@ -91,8 +94,8 @@ function useMarkedRead(sessionId: string, marker: number | null): void {
     const markIfActive = (isActive: boolean): void => {
       if (isActive) markSessionRead(sessionId, marker);
     };
-    markIfActive(isAppActive());
-    return onAppActiveChange(markIfActive);
+    markIfActive(isZanvoAppForeground());
+    return onZanvoAppForegroundChange(markIfActive);
   }, [sessionId, marker]);
 }
 

@@ -13,10 +13,12 @@ import {
   setNotificationCenterScope,
 } from "./inAppNotifications";
 import {
+  dismissAllNativeNotifications,
   ensureNativeNotificationsConfigured,
   registerNativePushTokenIfAvailable,
 } from "./nativeNotifications";
 import { hydrateNotificationPolicy } from "./notificationPolicy";
+import { withdrawReadNotifications } from "./readNotifications";
 
 /**
  * Call it on unlock, and its result on lock. It follows an account switch within the same host.
@@ -37,11 +39,13 @@ export function attachAccountNotifications(host: ZanvoZodaHost): () => void {
   followAccount();
   quietly(ensureNativeNotificationsConfigured);
   const stopFollowing = host.store?.subscribe(followAccount);
+  const stopWithdrawing = withdrawReadNotifications();
   // The user may have granted the permission in the system's settings meanwhile.
   const stopRetrying = onAppActiveChange((active) => active && registerPushToken());
 
   return () => {
     stopFollowing?.();
+    stopWithdrawing();
     stopRetrying();
     // The next account may have been attached already.
     if (attachedScope && isCurrentNotificationScope(attachedScope)) enterScope(null);
@@ -57,6 +61,7 @@ function enterScope(scope: NotificationScope | null): void {
   if (scope && isCurrentNotificationScope(scope)) return;
   if (getNotificationCenterScope().accountId !== null) {
     quietly(clearAllLiveSessionNotifications);
+    quietly(dismissAllNativeNotifications);
     forgetRecordedZanvoLiveActivity();
   }
   setNotificationCenterScope(scope);

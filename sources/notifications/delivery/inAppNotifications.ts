@@ -126,6 +126,10 @@ export function markAllNotificationsRead(): void {
   markRead(() => true, true);
 }
 
+export function markNotificationsRead(matches: (entry: InAppNotification) => boolean): void {
+  markRead(matches, false);
+}
+
 /** The same id is refused from now on. */
 export function removeNotificationFromHistory(id: string): void {
   const { history, notifications } = center.getSnapshot();

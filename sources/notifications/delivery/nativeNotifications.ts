@@ -1,7 +1,7 @@
 /** Presents notifications through the operating system. A browser has none and reports "unavailable". */
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
-import { isAppActive } from "@zanvo/zoda/platform/appState";
-import { hasWindowFocus } from "@zanvo/zoda/platform/browser/page";
+import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import { hasWindowFocus, onWindowEvent } from "@zanvo/zoda/platform/browser/page";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { SENSITIVE_VALUE_MASK } from "@zanvo/zoda/projection/turns/previewText";
 import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
@@ -31,6 +31,19 @@ export function currentNotificationOs(): NotificationOs {
 /** On a desktop, a window that is in sight may still go unnoticed beside the program in use. */
 export function isZanvoAppForeground(): boolean {
   return isAppActive() && (clientTarget() !== "desktop" || hasWindowFocus());
+}
+
+/** The listener may be called again without a change. */
+export function onZanvoAppForegroundChange(listener: (isForeground: boolean) => void): () => void {
+  const report = (): void => listener(isZanvoAppForeground());
+  const stops = [
+    onAppActiveChange(report),
+    onWindowEvent("focus", report),
+    onWindowEvent("blur", report),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 /** Rejects when the service cannot be set up; the next call tries again. */
@@ -73,6 +86,13 @@ export async function dismissNativeNotification(request: ZanvoNotificationReques
   // The identifier may derive from the texts, so they are masked as they were for delivery.
   await backend()
     .dismiss(withoutSecrets(request))
+    .catch(() => undefined);
+}
+
+/** Also removes what an earlier process or a push has left. Never rejects. */
+export async function dismissAllNativeNotifications(): Promise<void> {
+  await backend()
+    .dismissAll()
     .catch(() => undefined);
 }
 

@@ -49,8 +49,8 @@ export function updateLiveSessionNotification(
   const id = liveSessionNotificationId(sessionId);
   if (!id) return;
   const last = shown.get(id);
-  // The user has not seen the alert yet, and streaming must not take it away.
-  if (last?.form === "alert" && !isZanvoAppForeground()) return;
+  // Streaming must not take away an alert that the user has not seen or answered yet.
+  if (last?.form === "alert" && (last.unanswered.size > 0 || !isZanvoAppForeground())) return;
 
   const request =
     entry?.thinking &&

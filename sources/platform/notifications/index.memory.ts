@@ -53,6 +53,7 @@ const service: NotificationService = {
     memoryNotifications.shown.set(identifier, presented);
   },
   dismiss: async (identifier) => memoryNotifications.shown.delete(identifier),
+  dismissAll: async () => memoryNotifications.shown.clear(),
   cancelScheduled: async () => undefined,
   onTap(listener) {
     memoryNotifications.tapListeners.push(listener);

@@ -38,6 +38,7 @@ export async function loadNotificationService(): Promise<NotificationService> {
         trigger: { channelId },
       }),
     dismiss: (identifier) => library.dismissNotificationAsync(identifier),
+    dismissAll: () => library.dismissAllNotificationsAsync(),
     cancelScheduled: (identifier) => library.cancelScheduledNotificationAsync(identifier),
     onTap(listener) {
       library.addNotificationResponseReceivedListener((response) => listener(tapOf(response)));

@@ -74,6 +74,7 @@ export interface NotificationService {
   /** Replaces a notification that is shown under the same identifier. */
   present(identifier: string, content: NotificationContent, channelId: string): Promise<unknown>;
   dismiss(identifier: string): Promise<unknown>;
+  dismissAll(): Promise<unknown>;
   cancelScheduled(identifier: string): Promise<unknown>;
   onTap(listener: (tap: NotificationTap) => void): void;
   /** The tap that launched the app. */

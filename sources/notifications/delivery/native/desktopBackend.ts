@@ -79,6 +79,8 @@ export const desktopBackend: NativeBackend = {
 
   dismiss: async (request) =>
     (await loadDesktopNotificationService()).remove(desktopIdFor(request)),
+
+  dismissAll: async () => (await loadDesktopNotificationService()).removeAll(),
 };
 
 async function claim(id: number): Promise<boolean> {

@@ -21,4 +21,5 @@ export interface NativeBackend {
   requestPermission(): Promise<unknown>;
   present(request: ZanvoNotificationRequest): Promise<NativeDeliveryResult>;
   dismiss(request: ZanvoNotificationRequest): Promise<unknown>;
+  dismissAll(): Promise<unknown>;
 }

@@ -77,6 +77,8 @@ export const phoneBackend: NativeBackend = {
     const service = await loadNotificationService();
     await Promise.allSettled([service.dismiss(identifier), service.cancelScheduled(identifier)]);
   },
+
+  dismissAll: async () => (await loadNotificationService()).dismissAll(),
 };
 
 export function isGranted({ granted, status }: NotificationPermission): boolean {

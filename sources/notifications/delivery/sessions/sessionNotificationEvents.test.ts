@@ -165,6 +165,7 @@ test("an alert shown in the background goes when its request is answered in fron
   await deliver("abc", approval(1));
   await deliver("abc", approval(2));
   setAppActive(true);
+  await stream(null);
   await dismiss("abc", approval(1));
   expect(shownBody()).toBe("Command 2");
   await dismiss("abc", approval(2));
@@ -184,13 +185,18 @@ test("answering the newest request brings back the alert of one that still waits
 });
 
 test.each([
-  ["a terminal event", () => deliver("abc", completed)],
-  ["the app coming to the front", async () => setAppActive(true)],
-])("streaming leaves an alert alone until %s", async (_name, release) => {
+  ["a request", "a terminal event", approval(1), () => deliver("abc", completed)],
+  [
+    "an alert without a request",
+    "the app coming to the front",
+    { ...approval(1), category: "agent.contact", requestId: undefined },
+    async () => setAppActive(true),
+  ],
+])("streaming leaves %s alone until %s", async (_name, _end, event, release) => {
   setAppActive(false);
   updateLiveSessionNotification("abc", { text: "Thinking", thinking: true });
   updateLiveSessionNotification("abc", null);
-  await deliver("abc", approval(1));
+  await deliver("abc", event);
   await stream("More thinking", 5000);
   await stream(null);
   expect(shownBody()).toBe("Command 1");

@@ -1,6 +1,5 @@
 /** The code host's three notification hooks: they decide what becomes of each event. */
 import { trimmedOrNull } from "@zanvo/zoda/lib/records";
-import { awaitedRequestId } from "@zanvo/zoda/records/sessionNotification";
 import {
   isNeedsYouHeadsUpCategory,
   zanvoLiveActivityKindForCategory,
@@ -94,7 +93,7 @@ export async function deliverSessionNotificationEvent(
       presentNatively: (alert) =>
         showLiveSessionAlert(sessionId, alert, {
           subject: subjectOf(event),
-          awaitsAnswer: awaitedRequestId(event) !== null,
+          awaitsAnswer: trimmedOrNull(event.requestId) !== null,
         }),
     }),
   });
