@@ -44,7 +44,8 @@ type Piece = string | { readonly value: unknown };
  */
 export function summarizeApprovalRequest(request: unknown, changedFile?: string): string | null {
   const fields = asRecord(request);
-  const tool = nullableString(fields.tool)?.trim();
+  // Our own agent's tools carry this prefix, which means nothing to a person.
+  const tool = nullableString(fields.tool)?.trim().replace(/^znv_/, "");
   const target = wholeTarget(fields.arguments) ?? changedFile;
   if (!tool || target === undefined) return null;
   const verb = VERBS.find(([pattern]) => pattern.test(tool))?.[1] ?? tool.replace(/[_-]+/g, " ");
