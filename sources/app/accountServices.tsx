@@ -24,6 +24,7 @@ import { bindBackgroundTaskScope, refreshBackgroundTasks } from "@zanvo/zoda/syn
 import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
 import { type ReactElement, type ReactNode, useEffect, useLayoutEffect } from "react";
 import { useActivityCoversSession } from "./activity/useActivityCoversSession";
+import { useAnnouncedQuestions } from "./activity/useAnnouncedQuestions";
 import { useNotificationRefreshOnPhone } from "./activity/useNotificationRefreshOnPhone";
 import { useReadWithSession } from "./activity/useReadWithSession";
 import { useOpenSessionId } from "./navigation";
@@ -51,6 +52,7 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
   }, [account, authorizedFetch]);
   const openSessionId = useOpenSessionId();
   useReadWithSession(isSessionCovered ? null : openSessionId);
+  useAnnouncedQuestions();
   useNotificationRefreshOnPhone();
   useEffect(() => {
     const unbind = bindBackgroundTaskScope(host);

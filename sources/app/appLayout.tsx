@@ -15,7 +15,7 @@ import { StyleSheet, View, type ViewProps } from "react-native";
 import { ActivityPane } from "./activity/activityPane";
 import { Toasts } from "./activity/toasts";
 import { useActivityCoversSession } from "./activity/useActivityCoversSession";
-import { useOpenSessionId } from "./navigation";
+import { isScreenPath, useOpenSessionId } from "./navigation";
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
 import { useSessionRefreshOnPhone } from "./sessions/useSessionRefreshOnPhone";
@@ -78,8 +78,7 @@ export function AppLayout(): ReactElement {
           <ActivityPane />
         </View>
       )}
-      {/* The activity pane lists the same notifications. */}
-      {!showsActivity && <Toasts />}
+      <Toasts sessionOnScreen={showsSession ? sessionId : null} showsActivity={showsActivity} />
       {dialog}
     </View>
   );
@@ -88,7 +87,10 @@ export function AppLayout(): ReactElement {
 /** A pane that covers the session closes on the back button, and when a link leads somewhere. */
 function useBackAndNavigation(activityCoversSession: boolean): void {
   useEffect(
-    () => (activityCoversSession ? router.subscribe(closeMobileDrawerSheet) : undefined),
+    () =>
+      activityCoversSession
+        ? router.subscribe(() => isScreenPath(router.getSnapshot()) && closeMobileDrawerSheet())
+        : undefined,
     [activityCoversSession],
   );
   useEffect(

@@ -87,6 +87,14 @@ test.each(["%20..", ".%09"])("a link to the session %s does not stop the heartbe
   await vi.waitFor(() => expect(heartbeats.at(-1)).toBe("s1"));
 });
 
+test("a link to a page that this client lacks opens the activity pane beside the session", async () => {
+  await mount(1440);
+  await act(async () => openSession("s1"));
+  await act(() => openCanonicalAppDeepLink("zanvocode://projects/p1/overview", router.push));
+  screen.getByRole("complementary", { name: "Activity" });
+  expect(screen.queryByText("No session is open")).toBeNull();
+});
+
 test("the list marks new messages and a waiting request", async () => {
   const { updateSession } = await mount(390);
   screen.getByRole("img", { name: "Read" });

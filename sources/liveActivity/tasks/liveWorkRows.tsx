@@ -7,8 +7,8 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { touchHeight } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { Typography } from "@zanvo/zoda/ui/tokens/typeScale";
-import type { ReactElement } from "react";
-import { StyleSheet, Text, View } from "react-native";
+import type { ComponentProps, ReactElement } from "react";
+import { StyleSheet, Text, View, type ViewProps } from "react-native";
 import { isTaskKind, type LiveWorkNode } from "./liveWorkTree";
 import type { SuiteProject } from "./suiteProjectReads";
 import type { SuiteTasks } from "./suiteTasksContext";
@@ -20,6 +20,7 @@ interface NodeProps {
   readonly node: LiveWorkNode;
   readonly project: SuiteProject;
   readonly onOpen: OpenWorkItem;
+  readonly canOpen?: (workItemId: string) => boolean;
 }
 
 interface LiveWorkRowProps extends NodeProps, Pick<SuiteTasks, "expanded" | "toggle"> {
@@ -71,16 +72,19 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
     "aria-label": `${isExpanded ? "Collapse" : "Expand"} ${node.title}`,
     onPress: () => toggle(key),
   };
-  const opening = {
-    "aria-label": `Open ${node.title}`,
-    onPress: () => onOpen(node.id, project.id),
-  };
+  const hasContent = node.children.length > 0 || node.steps.length > 0;
+  const isFeature = node.recordKind === "feature";
+  const isOpenable = !isFeature && (props.canOpen?.(node.id) ?? true);
+  const open = isOpenable ? () => onOpen(node.id, project.id) : undefined;
+  const press = isOpenable
+    ? { "aria-label": `Open ${node.title}`, onPress: open }
+    : (isFeature || hasContent) && disclosure;
   const statusLine = subtitle(node, showsProject ? project.title : null);
   const indent = depth * INDENT_PER_LEVEL;
   return (
     <View testID={`pi-live-work-${key}`}>
       <View style={[styles.line, { paddingLeft: NODE_INDENT + indent }]}>
-        {node.children.length > 0 || node.steps.length > 0 ? (
+        {hasContent ? (
           <Interactive
             role="button"
             aria-expanded={isExpanded}
@@ -97,12 +101,10 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
           <View style={styles.noDisclosure} />
         )}
         <StatusDot node={node} />
-        <Interactive
-          role="button"
-          hoverFill="soft"
+        <PressableIf
+          press={press}
           style={styles.main}
-          accessibilityHint={statusLine}
-          {...(node.recordKind === "feature" ? disclosure : opening)}
+          accessibilityHint={press ? statusLine : undefined}
         >
           <Text numberOfLines={1} style={[styles.title, { color: palette.text }]}>
             {node.title}
@@ -110,7 +112,7 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
           <Text numberOfLines={1} style={[styles.subtitle, { color: palette.textFaint }]}>
             {statusLine}
           </Text>
-        </Interactive>
+        </PressableIf>
       </View>
       {isExpanded && (
         <>
@@ -129,13 +131,24 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
               owner={node}
               step={step}
               indent={STEP_INDENT + indent}
-              onPress={opening.onPress}
+              onPress={open}
             />
           ))}
         </>
       )}
     </View>
   );
+}
+
+/** A button only where a press does something. */
+function PressableIf({
+  press,
+  ...view
+}: ViewProps & {
+  readonly press: Pick<ComponentProps<typeof Interactive>, "aria-label" | "onPress"> | false;
+}): ReactElement {
+  if (!press) return <View {...view} />;
+  return <Interactive role="button" hoverFill="soft" {...view} {...press} />;
 }
 
 function StatusDot({ node }: { readonly node: LiveWorkNode }): ReactElement {
@@ -157,7 +170,7 @@ function StepRow({
   readonly owner: LiveWorkNode;
   readonly step: ProjectProgressStep;
   readonly indent: number;
-  readonly onPress: () => void;
+  readonly onPress: (() => void) | undefined;
 }): ReactElement {
   const palette = useZodaTheme();
   const { marker, tone } =
@@ -166,18 +179,20 @@ function StepRow({
       step.executionStatus,
     ) ?? OPEN_STEP_MARKER;
   return (
-    <Interactive
-      role="button"
-      aria-label={`Open ${owner.title} todo ${step.title}`}
-      hoverFill="soft"
+    <PressableIf
+      press={
+        onPress !== undefined && {
+          "aria-label": `Open ${owner.title} todo ${step.title}`,
+          onPress,
+        }
+      }
       style={[styles.step, { paddingLeft: indent }]}
-      onPress={onPress}
     >
       <Text style={[styles.title, styles.marker, { color: palette[tone] }]}>{marker}</Text>
       <Text style={[styles.title, styles.stepTitle, { color: palette.textFaint }]}>
         {step.title}
       </Text>
-    </Interactive>
+    </PressableIf>
   );
 }
 

@@ -16,6 +16,8 @@ export interface IntelligenceLiveWorkSidebarProps {
   /** While true, the section loads nothing. */
   readonly focusPending?: boolean;
   readonly onOpen: OpenWorkItem;
+  /** The rows of other work items are no buttons. Without it, every row opens its item. */
+  readonly canOpen?: (workItemId: string) => boolean;
 }
 
 /** Shows planned and running project work as a tree. It needs an enabled `SuiteTasksProvider`. */
@@ -23,6 +25,7 @@ export function IntelligenceLiveWorkSidebar({
   projectId,
   focusPending = false,
   onOpen,
+  canOpen,
 }: IntelligenceLiveWorkSidebarProps): ReactElement | null {
   const tasks = useFocusedSuiteTasks(focusPending ? undefined : projectId);
   const iconsOnly = useSharedSidebarIconsOnly();
@@ -33,7 +36,7 @@ export function IntelligenceLiveWorkSidebar({
   const rows = workOfProject(tasks, projectId).flatMap(({ project, snapshot, features }) =>
     liveWorkSidebarTree(snapshot, features, accountId ?? "", project.id).map((node) => {
       const key = `${project.id}:${node.key}`;
-      const row = { node, project, onOpen };
+      const row = { node, project, onOpen, canOpen };
       if (iconsOnly) return <LiveWorkIconRow key={key} {...row} />;
       return (
         <LiveWorkRow

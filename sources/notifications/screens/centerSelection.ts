@@ -5,7 +5,7 @@ import {
   composeNotificationDrawerItems,
 } from "../actionable/actionableCenter";
 import type { InAppNotification } from "../delivery/inAppNotifications";
-import { displaySeverity, notificationNeedsYou } from "./rowText";
+import { displaySeverity, notificationNeedsYou, waitsForUser } from "./rowText";
 import { isWorkflowRun } from "./targetRoutes";
 
 const MAX_READ_UPDATES = 10;
@@ -18,6 +18,8 @@ export interface NotificationSelection {
   /** Only what is unread or needs the user. */
   readonly unreadOnly?: boolean;
   readonly limit?: number;
+  /** Lists what waits for the user on top, and does not count it towards the limit. */
+  readonly waitingFirst?: boolean;
   /** Replaces the filter that the user chose with the chips. */
   readonly applicationFilter?: {
     readonly kind: "apps";
@@ -44,7 +46,10 @@ export function selectNotifications(
     .filter((item) => !(hideRunResults && isWorkflowRun(item)))
     .filter((item) => !unreadOnly || item.state === "unread" || notificationNeedsYou(item))
     .filter((item) => hasAttention(item, attention));
-  return (attention === "updates" ? withoutOldUpdates(items) : items).slice(0, limit);
+  const selected = attention === "updates" ? withoutOldUpdates(items) : items;
+  if (!selection.waitingFirst) return selected.slice(0, limit);
+  const others = selected.filter((item) => !waitsForUser(item));
+  return [...selected.filter(waitsForUser), ...others.slice(0, limit)];
 }
 
 export function isSourceAvailable(

@@ -1,11 +1,16 @@
 /** The configurable list of the server's notifications and the client's own history. */
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { FOCUS_RING_REACH } from "@zanvo/zoda/ui/controls/text/controlText";
 import { EmptyState, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { Fragment, type ReactElement, type ReactNode } from "react";
+import { Fragment, type ReactElement, type ReactNode, useEffect } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
-import type { ActionableNotification } from "../actionable/actionableCenter";
+import {
+  type ActionableNotification,
+  refreshActionableNotifications,
+} from "../actionable/actionableCenter";
+import { isTerminal } from "../actionable/items/itemTypes";
 import type { InAppNotification } from "../delivery/inAppNotifications";
 import { ApplicationChips, CenterHeader, SourceStatus } from "./centerParts";
 import {
@@ -19,7 +24,10 @@ import { useNotificationCenters } from "./useNotificationCenters";
 
 export interface ActionableNotificationCenterProps
   extends NotificationSelection,
-    Pick<ActionableNotificationRowProps, "compact" | "singleLine" | "onOpenLink"> {
+    Pick<
+      ActionableNotificationRowProps,
+      "compact" | "singleLine" | "onOpenLink" | "hasScreen" | "confirmRemoval"
+    > {
   /** The application that the "This app" chip selects. */
   readonly currentApplicationId?: string;
   /** "content" lists the rows at their natural height and ignores `height`. */
@@ -35,6 +43,8 @@ export interface ActionableNotificationCenterProps
   readonly onClose?: () => void;
 }
 
+/** A longer delay would overflow and fire at once. */
+const MAX_TIMER_MS = 2 ** 31 - 1;
 const NOTHING = { title: "No notifications", detail: "Updates about your work will show up here." };
 const EMPTY_TEXTS: Partial<Record<NotificationAttention, typeof NOTHING>> = {
   "needs-you": {
@@ -62,6 +72,7 @@ export function ActionableNotificationCenter(
   const isEmpty = items.length === 0;
   const isSettled = center.loadStatus === "ready" && !center.offline && !center.refreshing;
   const scrolls = props.layout !== "content";
+  useRefreshAtExpiry(items);
 
   // A row's pending answer and error must not survive into another account or session.
   const owner = `${inApp.scope.accountId}:${inApp.scope.runtimeEpoch}:${center.generation}`;
@@ -78,6 +89,8 @@ export function ActionableNotificationCenter(
         localExtensionId={extensionIdOf(item, inApp.history)}
         onOpen={onClose}
         onOpenLink={props.onOpenLink}
+        hasScreen={props.hasScreen}
+        confirmRemoval={props.confirmRemoval}
       />
     </Fragment>
   ));
@@ -117,6 +130,20 @@ export function ActionableNotificationCenter(
       )}
     </View>
   );
+}
+
+/** Until then the next request to expire would keep buttons that no longer do anything. */
+function useRefreshAtExpiry(items: readonly ActionableNotification[]): void {
+  const expiries = items
+    .filter((item) => !isTerminal(item))
+    .map(({ expiresAt = Number.POSITIVE_INFINITY }) => expiresAt);
+  const next = Math.min(...expiries);
+  useEffect(() => {
+    if (next === Number.POSITIVE_INFINITY) return;
+    const delay = Math.min(Math.max(next - Date.now(), 0), MAX_TIMER_MS);
+    const timer = setTimeout(() => quietly(refreshActionableNotifications), delay);
+    return () => clearTimeout(timer);
+  }, [next]);
 }
 
 function extensionIdOf(

@@ -14,7 +14,7 @@ import { type ReactElement, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { NotificationIcon } from "./notificationIcons";
 import { AnswerButton, RowAge, RowControls, RowError, type RowProps } from "./rowParts";
-import { actionVariant, responseLabel } from "./rowText";
+import { actionVariant, needsComputer, responseLabel } from "./rowText";
 import { type NotificationRowOptions, useNotificationRow } from "./useNotificationRow";
 
 /** With less room than this for the text, the age and the buttons move to a line of their own. */
@@ -89,6 +89,13 @@ function FullRow({
           ))}
         </View>
       )}
+      {needsComputer(item) && (
+        <Text style={[Typography.text(12), { color: palette.text }]}>
+          {item.actions.length > 0
+            ? "For another answer, use your computer."
+            : "Answer this question on your computer."}
+        </Text>
+      )}
       {!row.sourceAvailable && (
         <Text style={[Typography.text(11), { color: palette.muted }]}>
           Saved notification. Responses are unavailable until this source refreshes.
@@ -110,7 +117,7 @@ function RowTitles({ row }: RowProps): ReactElement {
   const palette = useZodaTheme();
   const { headline, subline } = row.text;
   // The user must be able to read the whole of a question before answering it.
-  const numberOfLines = row.canRespond ? undefined : 1;
+  const numberOfLines = row.waits ? undefined : 1;
   return (
     <View style={styles.titles}>
       <View style={styles.line}>

@@ -8,6 +8,7 @@ import {
   isTerminal,
   type NotificationSeverity,
 } from "../actionable/items/itemTypes";
+import { isNeedsYouHeadsUpCategory } from "../live/liveCategories";
 import { isWorkflowRun } from "./targetRoutes";
 
 const SEPARATOR = " · ";
@@ -27,6 +28,24 @@ export interface RowText {
 
 export function notificationNeedsYou(item: ActionableNotification): boolean {
   return item.visibility === "responder" && !isTerminal(item) && item.actions.length > 0;
+}
+
+/**
+ * Also true of a question without buttons, which the user answers on the computer, and of the
+ * client's own entries about open requests, which stay unread until the request is settled.
+ */
+export function waitsForUser(item: ActionableNotification): boolean {
+  if (item.localOnly) return item.state === "unread" && isNeedsYouHeadsUpCategory(item.category);
+  return notificationNeedsYou(item) || isOpenTask(item);
+}
+
+/** Only choices without typed input get a button, and every task has two choices or more. */
+export function needsComputer(item: ActionableNotification): boolean {
+  return isOpenTask(item) && item.actions.length < 2;
+}
+
+function isOpenTask(item: ActionableNotification): boolean {
+  return item.resourceKind === "human-task" && item.visibility === "responder" && !isTerminal(item);
 }
 
 /** Runs and health checks notify only of failures, though the server may send them as "info". */

@@ -8,6 +8,7 @@ import {
   type ActionableNotification,
   invokeActionableNotificationAction,
   markActionableNotificationRead,
+  refreshActionableNotifications,
   removeActionableNotification,
   safeDeepLink,
 } from "../actionable/actionableCenter";
@@ -15,7 +16,7 @@ import {
   markNotificationRead,
   removeNotificationFromHistory,
 } from "../delivery/inAppNotifications";
-import { notificationNeedsYou, rowText } from "./rowText";
+import { notificationNeedsYou, rowText, waitsForUser } from "./rowText";
 import { isWorkflowRun, notificationOpenRoute, resolveNotificationRoute } from "./targetRoutes";
 import { useNotificationTargetTitle } from "./targetTitle";
 
@@ -32,6 +33,10 @@ export interface NotificationRowOptions {
   readonly onOpen?: () => void;
   /** Returns true if it opened the route itself. */
   readonly onOpenLink?: (item: ActionableNotification, route: string) => unknown;
+  /** The row offers to open only such routes. Without it, all of them. */
+  readonly hasScreen?: (route: string) => boolean;
+  /** Called in place of the removal of a request that still waits. */
+  readonly confirmRemoval?: (remove: () => void) => void;
 }
 
 export type NotificationRowModel = ReturnType<typeof useNotificationRow>;
@@ -48,11 +53,13 @@ export function useNotificationRow(options: NotificationRowOptions) {
   const route = notificationOpenRoute(item, link);
   const needsYou = notificationNeedsYou(item);
   const canRespond = needsYou && sourceAvailable;
+  const waits = waitsForUser(item);
   const text = rowText(item, useNotificationTargetTitle(route, item), canRespond);
 
   // Back online, a queued answer either goes through or is outdated and must be given again.
   useEffect(() => {
     if (sourceAvailable || !needsYou) setError((shown) => (shown === QUEUED ? null : shown));
+    if (!needsYou) setError((shown) => (shown === SEND_FAILED ? null : shown));
   }, [sourceAvailable, needsYou]);
 
   async function attempt(operation: () => Promise<void>, failure: string): Promise<void> {
@@ -65,7 +72,10 @@ export function useNotificationRow(options: NotificationRowOptions) {
     void send(actionId, () =>
       attempt(async () => {
         const result = await invokeActionableNotificationAction(item.id, actionId);
-        if (!result.ok) setError(result.queued ? QUEUED : SEND_FAILED);
+        if (result.ok) return;
+        setError(result.queued ? QUEUED : SEND_FAILED);
+        // The request may have been answered elsewhere, or have expired.
+        if (!result.queued) await refreshActionableNotifications().catch(() => undefined);
       }, SEND_FAILED),
     );
   }
@@ -106,13 +116,18 @@ export function useNotificationRow(options: NotificationRowOptions) {
     sourceAvailable,
     canRespond,
     isUnread: item.state === "unread",
-    canOpen: route !== null,
+    canOpen: route !== null && (options.hasScreen?.(route) ?? true),
+    waits,
     error,
     sendingActionId,
     change,
     answer,
     markRead,
-    remove,
+    remove: () => {
+      const { confirmRemoval } = latest.current;
+      if (waits && confirmRemoval) confirmRemoval(remove);
+      else remove();
+    },
     openNotification,
   };
 }

@@ -1,0 +1,159 @@
+/** How the user hears of what the agents do: toasts, the bell, the phone's shade and the activity pane. */
+import { act, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import {
+  closeMobileDrawerSheet,
+  openMobileDrawerSheet,
+} from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
+import "@zanvo/zoda/liveActivity/pipeline/liveBridge";
+import { approvalEnvelope } from "@zanvo/zoda/notifications/actionable/testing/sampleNotifications";
+import { getNotificationCenterSnapshot } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
+import { deliverSessionNotificationEvent } from "@zanvo/zoda/notifications/delivery/sessions/sessionNotificationEvents";
+import { setAppActive } from "@zanvo/zoda/notifications/testing/appState";
+import {
+  memoryNotifications as phone,
+  resetMemoryNotifications,
+} from "@zanvo/zoda/platform/notifications/index.memory";
+import type { SessionRow } from "@zanvo/zoda/records/session";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { openSession, openSessionList } from "../navigation";
+import { SignedInApp } from "../signedInApp";
+
+vi.mock(
+  "@zanvo/zoda/platform/appState",
+  () => import("@zanvo/zoda/notifications/testing/appState"),
+);
+vi.mock(import("@zanvo/zoda/platform/windowSize"), async (original) => ({
+  ...(await original()),
+  useWindowSize: () => ({ width: 1440, height: 800 }),
+}));
+vi.mock("../transcript/sessionTranscript", () => ({ SessionTranscript: () => null }));
+vi.mock("../composer/sessionComposer", () => ({ SessionComposer: () => null }));
+
+let accounts = 0;
+
+beforeEach(() => {
+  openSessionList();
+  closeMobileDrawerSheet();
+  setAppActive(true);
+  resetMemoryNotifications();
+});
+
+/** `items` are the server's notifications. */
+async function openClient(items: object[] = []) {
+  accounts += 1;
+  const requests: string[] = [];
+  const host = setTestHost({ accountId: `activity-${accounts}` });
+  const updateSession = (fields: Partial<SessionRow>) =>
+    act(() => host.store.getSnapshot().applySessions([{ id: "s1", ...fields }]));
+  updateSession({ metadata: { title: "Fix login" }, lastMessageAt: 1 });
+  async function authorizedFetch(path: unknown, { method = "GET" }: RequestInit = {}) {
+    requests.push(`${method} ${path}`);
+    return Response.json(String(path).includes("/notifications") ? { items } : {});
+  }
+  const { unmount } = await act(async () =>
+    render(<SignedInApp host={host} authorizedFetch={authorizedFetch} />),
+  );
+  return { updateSession, requests, unmount };
+}
+
+const deliver = (category: string, id: string, fields: object = {}) =>
+  act(() =>
+    deliverSessionNotificationEvent("s1", { id, category, title: `${id} of Fix login`, ...fields }),
+  );
+const ask = (id: string) => deliver("session.awaitingApproval", id, { requestId: id });
+const unread = () => getNotificationCenterSnapshot().unreadCount;
+const toasts = () => screen.queryAllByRole("status").map(({ textContent }) => textContent);
+
+test("a session shows one toast, which stays while it waits for the user, and until it is opened", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  await openClient();
+  await ask("First");
+  await deliver("agent.contact", "Question");
+  await deliver("session.completed", "News");
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(toasts()).toEqual([expect.stringContaining("Question")]);
+  await act(async () => openSession("s1"));
+  await act(async () => openSessionList());
+  expect(toasts()).toEqual([]);
+});
+
+test("what was listed in the activity pane raises no toast afterwards", async () => {
+  await openClient();
+  act(() => openMobileDrawerSheet());
+  await ask("First");
+  act(() => closeMobileDrawerSheet());
+  expect(toasts()).toEqual([]);
+  expect(unread()).toBe(1);
+});
+
+test("reading a session clears the bell and the shade, but a request stays until it is settled", async () => {
+  const { updateSession } = await openClient();
+  setAppActive(false);
+  updateSession({ attention: "awaiting" });
+  await ask("First");
+  await deliver("execution.checkpoint", "News");
+  await act(async () => openSession("s1"));
+  expect([unread(), phone.shown.size]).toEqual([2, 2]);
+
+  await act(async () => setAppActive(true));
+  await deliver("session.completed", "Old news", { historyOnly: true, createdAt: 1 });
+  expect(unread()).toBe(1);
+  await waitFor(() => expect([...phone.shown.values()]).toMatchObject([{ sticky: true }]));
+  updateSession({ attention: null });
+  expect(unread()).toBe(0);
+  await waitFor(() => expect(phone.shown.size).toBe(0));
+});
+
+test("closing the account empties the shade", async () => {
+  const { unmount } = await openClient();
+  setAppActive(false);
+  await ask("First");
+  phone.shown.set("pushed", {} as never);
+  unmount();
+  await waitFor(() => expect(phone.shown.size).toBe(0));
+});
+
+test("a workflow's question is announced, and answered in the activity pane", async () => {
+  await openClient([approvalEnvelope("announced", { title: "Publish it?" })]);
+  const [toast] = await screen.findAllByRole("status");
+  fireEvent.click(within(toast as HTMLElement).getByRole("button", { name: "Open" }));
+  screen.getByRole("button", { name: "Yes, approve Publish it?" });
+  expect(toasts()).toEqual([]);
+});
+
+test("the activity pane lists what waits before the latest news, with a way to the rest", async () => {
+  const news = Array.from({ length: 12 }, (_, index) => ({
+    id: `news-${index}`,
+    sourceApplicationId: "app.one",
+    title: `News ${index}`,
+    occurredAt: 100 + index,
+  }));
+  const question = approvalEnvelope("old", { title: "Which name?", actions: [], occurredAt: 1 });
+  const { requests } = await openClient([...news, question]);
+  act(() => openMobileDrawerSheet());
+  const center = await screen.findByRole("group", { name: "Notification center" });
+  const listed = () => center.textContent?.match(/Which name\?|News \d+/g);
+  expect(listed()?.slice(0, 2)).toEqual(["Which name?", "News 11"]);
+  within(center).getByText("Answer this question on your computer.");
+  fireEvent.click(screen.getByRole("button", { name: "Show 2 earlier" }));
+  expect(listed()?.at(-1)).toBe("News 0");
+
+  fireEvent.click(screen.getByRole("button", { name: "Delete notification · Which name?" }));
+  expect(requests).not.toContainEqual(expect.stringContaining("dismiss"));
+  await act(async () => fireEvent.click(await screen.findByRole("button", { name: "Delete" })));
+  expect(requests).toContainEqual(expect.stringMatching(/^POST .*old\/dismiss/));
+});
+
+test("a request loses its buttons' effect when it expires in sight of the user", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  await openClient([approvalEnvelope("short", { expiresAt: Date.now() + 60_000 })]);
+  act(() => openMobileDrawerSheet());
+  const approve = screen.getByRole("button", { name: /^Yes, approve/ });
+  expect(approve.getAttribute("aria-disabled")).not.toBe("true");
+  await act(() => vi.advanceTimersByTimeAsync(60_001));
+  expect(approve.getAttribute("aria-disabled")).toBe("true");
+  screen.getByText("Expired");
+});
