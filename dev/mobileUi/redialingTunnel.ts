@@ -7,6 +7,7 @@ import {
 import type { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
 import type { TunnelTransport } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { isAbortError, onAbort } from "@zanvo/zoda/lib/abort";
+import { isTunnelUp } from "@zanvo/zoda/realtime/tunnelState";
 
 export interface RedialingTunnel extends Pick<TunnelTransport, "fetch" | "syncUpdates"> {
   readonly fetchForIdentity: NativeAccountSessionAgent["authorizedFetchForIdentity"];
@@ -34,10 +35,13 @@ export async function openRedialingTunnel(
   function redial(): void {
     if (isRedialing || signal.aborted) return;
     isRedialing = true;
+    isTunnelUp.set(false);
     agent.holdRequestsUntil(
-      dial().finally(() => {
-        isRedialing = false;
-      }),
+      dial()
+        .then(() => isTunnelUp.set(true))
+        .finally(() => {
+          isRedialing = false;
+        }),
     );
   }
 
@@ -50,6 +54,7 @@ export async function openRedialingTunnel(
 
   // Polling and the agent both outlive the tunnel that they began with.
   const { syncUpdates } = await dial();
+  isTunnelUp.set(true);
   return {
     syncUpdates,
     fetch: (input, init) => redialOnFailure(agent.authorizedFetch(input, init), init),

@@ -1,5 +1,7 @@
+import { useStore } from "@zanvo/zoda/lib/useStore";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { useControlRealtimeConnected } from "@zanvo/zoda/realtime/controlInvalidation";
+import { isTunnelUp } from "@zanvo/zoda/realtime/tunnelState";
 import { Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import {
@@ -25,22 +27,23 @@ export function useIsConnectionLost(): boolean {
 }
 
 /**
- * Says above its children that live updates are not arriving. The phone polls instead of using the hub,
- * so it never does.
+ * Says above its children that updates are not arriving: from the hub, or on the phone, which polls,
+ * through its tunnel.
  */
 export function ConnectionNotice({ children }: { readonly children?: ReactNode }): ReactElement {
-  const isConnected = useControlRealtimeConnected();
-  const isPhone = clientTarget() === "phone";
+  const hasHub = useControlRealtimeConnected();
+  const hasTunnel = useStore(isTunnelUp);
+  const isConnected = clientTarget() === "phone" ? hasTunnel : hasHub;
   const [wasConnected, setWasConnected] = useState(isConnected);
   if (isConnected && !wasConnected) setWasConnected(true);
   const [isLost, setLost] = useState(false);
   useEffect(() => {
-    if (isConnected || isPhone) return setLost(false);
+    if (isConnected) return setLost(false);
     const timer = setTimeout(() => setLost(true), wasConnected ? GRACE_MS : FIRST_GRACE_MS);
     return () => clearTimeout(timer);
-  }, [isConnected, isPhone, wasConnected]);
+  }, [isConnected, wasConnected]);
   return (
-    <LostContext value={isLost || (wasConnected && !isConnected && !isPhone)}>
+    <LostContext value={isLost || (wasConnected && !isConnected)}>
       {isLost && (
         <View style={styles.notice}>
           <Notice

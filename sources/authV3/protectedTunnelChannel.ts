@@ -44,7 +44,7 @@ const featureLog = createLog("tunnel-features");
 
 export interface ProtectedTunnelClientOptions {
   readonly peerMesh: Pick<PeerMesh, "onPeer" | "onMessage" | "send" | "getConnectedPeers"> &
-    Partial<Pick<PeerMesh, "drained">>;
+    Partial<Pick<PeerMesh, "drained" | "onPeerLost">>;
   readonly machineDeviceId: string;
   readonly binding: ProtectedTunnelBinding;
   /** The caller keeps ownership of both keys and must wipe them. */
@@ -242,6 +242,10 @@ export async function createProtectedTunnelClient(
       return trafficKeys !== null;
     },
     onData: dataListeners.subscribe,
+    onLost: (listener) =>
+      peerMesh.onPeerLost?.((deviceId) => {
+        if (deviceId === machineDeviceId) listener();
+      }) ?? (() => undefined),
     send,
     drained: () => peerMesh.drained?.(machineDeviceId) ?? null,
     close,

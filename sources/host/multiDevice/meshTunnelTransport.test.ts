@@ -23,6 +23,7 @@ const announce = (deviceId: string): void =>
 
 const mesh: PeerMesh = {
   onPeer: (listener) => announcements.subscribe(listener),
+  onPeerLost: () => () => undefined,
   onMessage: (listener) => messages.subscribe(listener),
   send(deviceId, data) {
     sent.push([deviceId, parseFrame(data)]);

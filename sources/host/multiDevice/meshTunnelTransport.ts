@@ -91,6 +91,10 @@ function channelTo(mesh: PeerMesh, peerId: string) {
       mesh.onMessage((senderId, message) => {
         if (senderId === peerId) listener(message);
       }),
+    onLost: (listener: () => void) =>
+      mesh.onPeerLost((lostId) => {
+        if (lostId === peerId) listener();
+      }),
     drained: () => mesh.drained(peerId),
   };
 }

@@ -99,6 +99,16 @@ test("a peer is announced once, as soon as its channel is open", async () => {
   expect(report).not.toHaveBeenCalled();
 });
 
+test("the loss of an open channel is reported once", async () => {
+  await join();
+  const onPeerLost = vi.fn();
+  mesh.onPeerLost(onPeerLost);
+  signaling.list("y", "z");
+  latest().channel.open();
+  for (const { channel } of connections) channel.close();
+  expect(onPeerLost.mock.calls).toEqual([["z"]]);
+});
+
 test("messages arrive from every channel; an invalid fragment drops the peer", async () => {
   await join();
   signaling.list("z");

@@ -41,6 +41,8 @@ export interface PeerChannelHandle {
 export interface PeerMesh {
   /** Fires when a device's channel opens, and again after each redial. */
   onPeer(listener: (deviceId: string, channel: PeerChannelHandle) => void): () => void;
+  /** Fires when a device's open channel closes. What was under way on it is lost. */
+  onPeerLost(listener: (deviceId: string) => void): () => void;
   /** All listeners receive the same buffer. */
   onMessage(listener: (deviceId: string, message: Uint8Array<ArrayBuffer>) => void): () => void;
   /** Returns false when the device is currently unreachable; nothing was sent. */
@@ -63,6 +65,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     baseUrl: options.baseUrl ?? buildSettings.signalingEndpoint,
   });
   const peerListeners = createListeners<[string, PeerChannelHandle]>();
+  const lossListeners = createListeners<[string]>();
   const messageListeners = createListeners<[string, Uint8Array<ArrayBuffer>]>();
   const redials = createRedialSchedule((deviceId) => void redial(deviceId), report);
 
@@ -103,6 +106,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
       },
       onClose() {
         redials.disconnected(deviceId);
+        if (announced.has(peer)) lossListeners.emit(deviceId);
         if (!listed.has(deviceId)) teardownPeer(peer);
       },
       onMessage: (message) => messageListeners.emit(deviceId, message),
@@ -119,9 +123,10 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
     const { deviceId } = peer;
     if (peers.get(deviceId) !== peer) return;
     peers.delete(deviceId);
-    announced.delete(peer);
+    const wasAnnounced = announced.delete(peer);
     redials.disconnected(deviceId);
     peer.close();
+    if (wasAnnounced) lossListeners.emit(deviceId);
   }
 
   function dialAgain(peer: MeshPeer): void {
@@ -228,6 +233,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
 
   return {
     onPeer: peerListeners.subscribe,
+    onPeerLost: lossListeners.subscribe,
     onMessage: messageListeners.subscribe,
     send: (deviceId, data) => peers.get(deviceId)?.sendOnChannel(data) ?? false,
     drained: (deviceId) => peers.get(deviceId)?.drained() ?? null,

@@ -112,6 +112,15 @@ test.each<[string, () => void]>([
   expect(transport.getConnectionState()).toBe("connected");
 });
 
+test("a request that waits for the next connection can be cancelled", async () => {
+  connect.mockRejectedValue(new Error("Nobody there."));
+  first.disconnects.emit(broken);
+  const controller = new AbortController();
+  const waiting = transport.fetch("/a", { signal: controller.signal });
+  controller.abort();
+  await expect(waiting).rejects.toMatchObject({ name: "AbortError" });
+});
+
 test("redialling backs off until the circuit opens", async () => {
   connect.mockRejectedValue(new Error("Nobody there."));
   first.disconnects.emit(broken);

@@ -109,13 +109,17 @@ export function createReconnectingTunnelTransport(
     return current;
   }
 
-  function waitForConnection(): Promise<TunnelConnection> {
-    return findInTime(
+  function waitForConnection(
+    input: RequestInfo | URL,
+    init?: RequestInit,
+  ): Promise<TunnelConnection> {
+    const connection = findInTime(
       findConnection,
       changes,
       CONNECTION_LIMIT_MS,
       "The machine tunnel did not reconnect in time.",
     );
+    return raceWithSignal(connection, init?.signal ?? asRequest(input)?.signal);
   }
 
   /** An error invalidates the connection, unless the caller aborted the request. */
@@ -161,7 +165,7 @@ export function createReconnectingTunnelTransport(
   return {
     fetch: withOwnBody(async (input, init) => {
       const send = (to: TunnelTransport) => to.fetch(input, init);
-      const connection = await waitForConnection();
+      const connection = await waitForConnection(input, init);
       try {
         return await sendOver(connection, send);
       } catch (error) {
@@ -169,13 +173,13 @@ export function createReconnectingTunnelTransport(
         const mayRepeat = REPLAY_SAFE_METHODS.includes(method.toUpperCase());
         if (closed || isAbortError(error) || !mayRepeat) throw error;
       }
-      return sendOver(await waitForConnection(), send);
+      return sendOver(await waitForConnection(input, init), send);
     }),
     controlHubFetch: withOwnBody(async (input, init) =>
-      sendOver(await waitForConnection(), (to) => to.controlHubFetch(input, init)),
+      sendOver(await waitForConnection(input, init), (to) => to.controlHubFetch(input, init)),
     ),
     openEventStream: withOwnBody(async (input, init) =>
-      sendOver(await waitForConnection(), (to) => to.openEventStream(input, init)),
+      sendOver(await waitForConnection(input, init), (to) => to.openEventStream(input, init)),
     ),
     syncUpdates: {
       create: (dependencies) =>

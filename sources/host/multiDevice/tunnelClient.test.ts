@@ -1,3 +1,4 @@
+import { createListeners } from "@zanvo/zoda/lib/store";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestTunnelChannel, type TestTunnelChannel } from "./testing/testTunnelChannel";
 import { createTunnelClient, type TunnelClient } from "./tunnelClient";
@@ -58,6 +59,18 @@ test("a large body waits for room in the channel and is unaffected by later chan
   expect(channel.sent).toHaveLength(1);
   makeRoom();
   await vi.waitFor(() => expect(channel.sent[1]).toMatchObject({ dataB64: btoa("secret") }));
+});
+
+test("what was under way fails as soon as the link breaks, and later requests are sent", async () => {
+  const lost = createListeners<[]>();
+  channel.onLost = lost.subscribe;
+  client = createTunnelClient(channel);
+  const waiting = client.fetch("/a", { method: "POST" });
+  lost.emit();
+  await expect(waiting).rejects.toThrow("The machine stopped answering.");
+  const next = client.fetch("/a");
+  channel.answer(200);
+  expect((await next).status).toBe(200);
 });
 
 test("interleaved responses reach their callers", async () => {

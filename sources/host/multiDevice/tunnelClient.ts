@@ -1,12 +1,19 @@
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { viewBytes } from "./messageBytes";
-import { cancellation, openExchange, type TunnelExchange } from "./tunnelExchange";
+import {
+  cancellation,
+  MACHINE_STOPPED_ANSWERING,
+  openExchange,
+  type TunnelExchange,
+} from "./tunnelExchange";
 import { chunkBody, parseFrame, serializeFrame, type TunnelFrame } from "./tunnelFrames";
 
 /** Carries whole messages in both directions, in order. */
 export interface TunnelMessageChannel {
   send(message: Uint8Array): void;
   onData(listener: (message: ArrayBuffer | ArrayBufferView) => void): () => void;
+  /** Fires when the link breaks, and with it whatever is under way. */
+  onLost?(listener: () => void): () => void;
   /** Resolves when the send buffer has room; returns null if it already has. */
   drained?(): Promise<void> | null;
 }
@@ -30,10 +37,13 @@ export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient 
   const exchanges = new Map<string, TunnelExchange>();
   let disposal: Error | undefined;
 
-  const stopReceiving = channel.onData((message) => {
-    const frame = parseFrame(message);
-    if (frame) exchanges.get(frame.id)?.receive(frame);
-  });
+  const stopListening = [
+    channel.onData((message) => {
+      const frame = parseFrame(message);
+      if (frame) exchanges.get(frame.id)?.receive(frame);
+    }),
+    channel.onLost?.(() => failAll(new Error(MACHINE_STOPPED_ANSWERING))),
+  ];
 
   async function fetch(path: string, init: RequestInit = {}): Promise<Response> {
     if (disposal) throw disposal;
@@ -86,6 +96,10 @@ export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient 
     }
   }
 
+  function failAll(error: Error): void {
+    for (const exchange of [...exchanges.values()]) exchange.fail(error);
+  }
+
   return {
     fetch,
     openEventStream(path, init) {
@@ -96,8 +110,8 @@ export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient 
     dispose(error) {
       if (disposal) return;
       disposal = error;
-      stopReceiving();
-      for (const exchange of [...exchanges.values()]) exchange.fail(error);
+      for (const stop of stopListening) stop?.();
+      failAll(error);
     },
   };
 }
