@@ -18,11 +18,13 @@ import {
 import { IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { memo, type ReactElement, type ReactNode } from "react";
+import { type KeyboardEvent, memo, type ReactElement, type ReactNode, useRef } from "react";
 import { StyleSheet, View } from "react-native";
+import { useActionStop } from "./actionStops";
 import { MarkdownView } from "./markdownView";
 import { SpeakerFrame } from "./speakerFrame";
 import { TRANSCRIPT_MAX_WIDTH, useTranscriptContext } from "./transcriptContext";
+import type { ForkControl } from "./useFork";
 import { UserBubble } from "./userBubble";
 import { WorkItem } from "./workItems";
 
@@ -138,22 +140,34 @@ function renderForkAction({
   message: { seq, pendingSend, pendingReconciliation },
 }: AgentMessageActionArgs): ReactNode {
   const isStored = seq !== null && seq >= 1 && !pendingSend && !pendingReconciliation;
-  return isStored ? <ForkButton seq={seq} /> : null;
+  return isStored ? <ForkAction seq={seq} /> : null;
 }
 
-function ForkButton({ seq }: { readonly seq: number }): ReactNode {
+function ForkAction({ seq }: { readonly seq: number }): ReactNode {
   const { fork } = useTranscriptContext();
-  if (!fork || seq >= fork.limit) return null;
+  return fork && seq < fork.limit ? <ForkButton seq={seq} fork={fork} /> : null;
+}
+
+function ForkButton({ seq, fork }: { readonly seq: number; readonly fork: ForkControl }) {
+  const { actionStops } = useTranscriptContext();
+  const button = useRef<View>(null);
+  const isStop = useActionStop(actionStops, seq, button);
+  const isDisabled = fork.isBusy || (fork.pendingSeq !== null && fork.pendingSeq !== seq);
+  const keys: object = {
+    onKeyDown: (event: KeyboardEvent) => actionStops.handleKey(event, seq),
+  };
   return (
-    <View style={styles.actions}>
+    <View {...keys} style={styles.actions}>
       <IconButton
+        ref={button}
         icon="git-branch"
         variant="ghost"
         size="sm"
         accessibilityLabel="Fork from here"
         title="Fork from here"
         loading={fork.pendingSeq === seq}
-        disabled={fork.isBusy || (fork.pendingSeq !== null && fork.pendingSeq !== seq)}
+        disabled={isDisabled}
+        tabIndex={isStop && !isDisabled ? 0 : -1}
         onPress={() => fork.start(seq)}
       />
     </View>

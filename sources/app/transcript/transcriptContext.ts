@@ -1,6 +1,7 @@
 import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
 import { createContext, type RefObject, useContext, useEffect } from "react";
 import type { View } from "react-native";
+import type { ActionStops } from "./actionStops";
 import type { ForkControl } from "./useFork";
 
 /** The widest that a row of the transcript grows, side margins included. */
@@ -20,6 +21,7 @@ export interface TranscriptContextValue {
   /** The session's agent is not the built-in one, and lists the answers to its requests itself. */
   readonly runsNatively?: boolean;
   readonly requestViews: RequestViews;
+  readonly actionStops: ActionStops;
   /** On a narrow screen the content is not indented under the avatar. */
   readonly isCompact: boolean;
 }

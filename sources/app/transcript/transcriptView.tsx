@@ -24,6 +24,7 @@ import {
   useState,
 } from "react";
 import { StyleSheet, View } from "react-native";
+import { ActionStops } from "./actionStops";
 import { MarkdownView } from "./markdownView";
 import { renderMessage } from "./rowRenderer";
 import { SpeakerFrame } from "./speakerFrame";
@@ -38,7 +39,7 @@ import { WaitingNotice } from "./waitingNotice";
 const COMPACT_BELOW_WIDTH = 560;
 
 export interface TranscriptViewProps
-  extends Omit<TranscriptContextValue, "isCompact" | "requestViews"> {
+  extends Omit<TranscriptContextValue, "isCompact" | "requestViews" | "actionStops"> {
   /** Lists its messages oldest first. */
   readonly runtime: AgentChatRuntime;
 }
@@ -53,6 +54,7 @@ export const TranscriptView = memo(function TranscriptView({
   const { width, measured } = useLaidOutWidth();
   const isCompact = width < COMPACT_BELOW_WIDTH;
   const [requestViews] = useState<RequestViews>(() => new Set());
+  const [actionStops] = useState(() => new ActionStops());
   const [scrollRequest, setScrollRequest] = useState<TranscriptScrollRequest | null>(null);
   const jumpToLatest = useRef<(() => void) | null>(null);
   const renderJumpToLatest = useCallback(
@@ -73,8 +75,8 @@ export const TranscriptView = memo(function TranscriptView({
   }
 
   const context = useMemo(
-    () => ({ sessionId, permissions, fork, runsNatively, requestViews, isCompact }),
-    [sessionId, permissions, fork, runsNatively, requestViews, isCompact],
+    () => ({ sessionId, permissions, fork, runsNatively, requestViews, actionStops, isCompact }),
+    [sessionId, permissions, fork, runsNatively, requestViews, actionStops, isCompact],
   );
   return (
     <View style={styles.fill}>

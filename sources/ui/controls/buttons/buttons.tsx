@@ -283,6 +283,8 @@ export interface ControlIconButtonProps {
   readonly busy?: boolean;
   readonly disabled?: boolean;
   readonly countBadge?: Pick<CountBadgeProps, "count" | "tone" | "testID">;
+  /** -1 keeps the button from the Tab key, for a group that the arrow keys lead through. */
+  readonly tabIndex?: 0 | -1;
   readonly onPress?: (event: GestureResponderEvent) => void;
   /** Called on a long press, and in a browser also on right click and the Menu key. */
   readonly onSecondaryAction?: (event: GestureResponderEvent) => void;
@@ -312,6 +314,7 @@ export function ControlIconButton({
   busy = false,
   disabled = false,
   countBadge,
+  tabIndex,
   onPress,
   onSecondaryAction,
   accessibilityLabel,
@@ -359,6 +362,7 @@ export function ControlIconButton({
       {...(onSecondaryAction &&
         !isInactive && { onContextMenu: contextMenuHandler(onSecondaryAction) })}
       disabled={isInactive}
+      tabIndex={tabIndex}
       hitSlop={touchHitSlop(side)}
       onPress={onPress}
       onLongPress={onSecondaryAction}
