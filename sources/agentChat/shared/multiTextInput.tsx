@@ -3,7 +3,14 @@ import { clamp } from "@zanvo/zoda/lib/numbers";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { frameShowsFocus } from "@zanvo/zoda/ui/controls/fields/textFields";
-import { type ReactElement, type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
+import {
+  type ReactElement,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
 import { isCompositionKey } from "./composition";
@@ -46,7 +53,7 @@ export interface MultiTextInputProps {
   readonly onKeyPress?: (event: MultiTextInputKeyEvent) => boolean;
   readonly onFocus?: () => void;
   readonly onBlur?: () => void;
-  /** Never called: this input does not take pasted files. */
+  /** Called in a browser, for pasted files that come without a text. The input does not take them. */
   readonly onFilesAttached?: (files: readonly File[]) => void;
 }
 
@@ -118,6 +125,17 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
       edit(pendingState.current);
     },
   }));
+
+  useEffect(() => {
+    const area = textAreaOf(input.current);
+    function reportFiles({ clipboardData }: ClipboardEvent): void {
+      // An office program adds a picture of the text that it copies.
+      if (!clipboardData?.files.length || clipboardData.getData("text/plain")) return;
+      latest.current.onFilesAttached?.([...clipboardData.files]);
+    }
+    area?.addEventListener("paste", reportFiles);
+    return () => area?.removeEventListener("paste", reportFiles);
+  }, [latest]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: these values change the content's height
   useLayoutEffect(fitTextArea, [value, props.placeholder, lineHeight, fontSize, paddingTop]);

@@ -1,4 +1,4 @@
-import { act, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import {
   measureViews,
   messageInput,
@@ -126,6 +126,16 @@ test.each([
   // A key that sends must not break the line as well.
   expect(await pressKey("Enter", modifiers)).toBe(expected.length > 0);
   expect(sent).toEqual(expected);
+});
+
+test.each([
+  ["a picture", "", true],
+  ["a text with its picture", "text", false],
+])("pasting %s says that it cannot be sent: %j, %j", async (_, text, isRefused) => {
+  await open();
+  const files = [new File([], "a.png", { type: "image/png" })];
+  fireEvent.paste(messageInput(), { clipboardData: { files, getData: () => text } });
+  expect(screen.queryByText("Pictures cannot be sent yet.") !== null).toBe(isRefused);
 });
 
 test("Enter sends nothing while a send is under way", async () => {

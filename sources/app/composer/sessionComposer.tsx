@@ -61,6 +61,7 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
   const preferredMode = useSyncExternalStore(subscribeZodaGlobalDefaults, readSendMode);
   const hasPopoverHost = useNativePopoverAvailable();
   const [pendingChanges, setPendingChanges] = useState(0);
+  const [refusedFiles, setRefusedFiles] = useState<readonly File[]>([]);
   const isWorking = session.thinking || Boolean(session.turnInFlight);
   const hasText = draft.text.trim() !== "";
 
@@ -78,6 +79,7 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
 
   function send(mode: SendMode): Promise<void> {
     keepKeyboardFocus();
+    setRefusedFiles([]);
     const meta = definedFields({ permissionMode: pickers.permissionMode?.key });
     return attempt("Your message", mode === "queue" ? "queued" : "sent", () =>
       draft.submit((text, localId) =>
@@ -110,6 +112,13 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
     <View role="region" aria-label="Composer" style={styles.composer}>
       <View style={styles.above}>
         {notice}
+        {refusedFiles.length > 0 && (
+          <Notice
+            live
+            title={`${refusedFiles.every(isPicture) ? "Pictures" : "Files"} cannot be sent yet.`}
+            action={<Button label="Dismiss" size="sm" onPress={() => setRefusedFiles([])} />}
+          />
+        )}
         {draft.isUnsaved && draft.text !== "" && (
           <Notice
             live
@@ -137,6 +146,7 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
         focusRequest={isNewSession(session) && !hasTouchKeyboard()}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
         onKeyPress={handleKey}
+        onFilesAttached={setRefusedFiles}
         onSend={sendAsPreferred}
         // A send can hang. Once the user has cleared its text, the button must offer Stop again.
         isSending={draft.isSending && hasText}
@@ -156,6 +166,10 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
       />
     </View>
   );
+}
+
+function isPicture({ type }: File): boolean {
+  return type.startsWith("image/");
 }
 
 function readSendMode(): SendMode {
