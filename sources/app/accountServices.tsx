@@ -25,6 +25,7 @@ import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
 import { type ReactElement, type ReactNode, useEffect, useLayoutEffect } from "react";
 import { useActivityCoversSession } from "./activity/useActivityCoversSession";
 import { useAnnouncedQuestions } from "./activity/useAnnouncedQuestions";
+import { useAskInNewSession } from "./activity/useAskInNewSession";
 import { useNotificationRefreshOnPhone } from "./activity/useNotificationRefreshOnPhone";
 import { useReadWithSession } from "./activity/useReadWithSession";
 import { useOpenSessionId } from "./navigation";
@@ -53,6 +54,7 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
   const openSessionId = useOpenSessionId();
   useReadWithSession(isSessionCovered ? null : openSessionId);
   useAnnouncedQuestions();
+  useAskInNewSession();
   useNotificationRefreshOnPhone();
   useEffect(() => {
     const unbind = bindBackgroundTaskScope(host);

@@ -6,7 +6,6 @@ import {
   type SendButtonState,
   useNativePopoverAvailable,
 } from "@zanvo/zoda/agentChat/composer/composerIndex";
-import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession, useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
 import { definedFields } from "@zanvo/zoda/lib/records";
@@ -31,7 +30,7 @@ import { hasTouchKeyboard, useComposerInput } from "./composerInput";
 import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
 import { QueuedMessages } from "./queuedMessages";
 import { useSessionPickers } from "./sessionPickers";
-import { useComposerDraft } from "./useComposerDraft";
+import { sessionDraftName, useComposerDraft } from "./useComposerDraft";
 import { type Attempt, useFailureNotice } from "./useFailureNotice";
 
 type SendMode = ZodaRunDefaults["messageSendMode"];
@@ -45,7 +44,7 @@ export function SessionComposer({
   const account = useZanvoZodaHost().ui?.accountSession;
   const session = useSession(sessionId);
   if (!account || !session) return null;
-  const draftName = draftScopeName({ ...account, target: `session:${sessionId}` });
+  const draftName = sessionDraftName(account, sessionId);
   return <Composer key={draftName} session={session} draftName={draftName} />;
 }
 

@@ -1,4 +1,5 @@
 /** A composer's text as a shared draft: it survives a reload and follows edits in other windows. */
+import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
 import {
   type DraftKeeperEntry,
   defaultDraftKeeperEnvironment,
@@ -15,6 +16,7 @@ import { createListeners, createStore, type Store } from "@zanvo/zoda/lib/store"
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { useLayoutEffect, useState } from "react";
 
 type Send = (text: string, localId: string) => Promise<unknown>;
@@ -32,7 +34,7 @@ export interface ComposerDraft {
 /** The drafts in use. A user who leaves during a send and returns finds that same send. */
 const openDrafts = new Map<string, OpenDraft>();
 
-/** `name` comes from `draftScopeName`. Mount the component anew for another name. */
+/** `name` comes from `sessionDraftName`. Mount the component anew for another name. */
 export function useComposerDraft(name: string): ComposerDraft {
   const [draft] = useState(() => openDrafts.get(name) ?? new OpenDraft(name));
   useLayoutEffect(() => draft.retain(), [draft]);
@@ -43,6 +45,18 @@ export function useComposerDraft(name: string): ComposerDraft {
     setText: draft.text.set,
     submit: (send) => draft.submit(send),
   };
+}
+
+export function sessionDraftName(account: RequestIdentity, sessionId: string): string {
+  return draftScopeName({ ...account, target: `session:${sessionId}` });
+}
+
+/** Writes into a composer that may not be on the screen yet. */
+export function fillComposerDraft(name: string, text: string): void {
+  const draft = openDrafts.get(name) ?? new OpenDraft(name);
+  const release = draft.retain();
+  draft.text.set(text);
+  release();
 }
 
 class OpenDraft {

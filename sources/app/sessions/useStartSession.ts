@@ -20,7 +20,31 @@ export interface SessionStarter {
   start(): Promise<void>;
 }
 
-/** Starts a session with the workspace's defaults and opens it. */
+/** Starts a session with the workspace's defaults. `failureSentence` tells the user why it did not. */
+export async function startSessionIn(workspace: Workspace): Promise<string> {
+  const { sessionId } = await startZodaSession({
+    executionEnvironmentId: workspace.executionEnvironmentId,
+    workspaceId: workspace.id,
+    cwd: workspace.cwd,
+    projectId: workspace.projectId ?? undefined,
+    model: workspace.defaultModel ?? undefined,
+    reasoningEffort: workspace.defaultReasoningEffort ?? undefined,
+    permissionMode: workspace.defaultPermissionMode ?? undefined,
+    rulesMd: workspace.rulesMd,
+    mcp: buildMcpSessionConfig(
+      parseMcpDefaultsJson(workspace.mcpDefaultsJson, loadZodaGlobalDefaults().mcp),
+    ),
+  });
+  return sessionId;
+}
+
+export function failureSentence(error: unknown): string {
+  return error instanceof StartSessionOutcomeUnknownError
+    ? UNCONFIRMED
+    : launchFailureSentence(error);
+}
+
+/** Starts a session and opens it. */
 export function useStartSession(workspace: Workspace): SessionStarter {
   const [isStarting, setIsStarting] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -30,27 +54,11 @@ export function useStartSession(workspace: Workspace): SessionStarter {
     setIsStarting(true);
     setFailure(null);
     try {
-      const { sessionId } = await startZodaSession({
-        executionEnvironmentId: workspace.executionEnvironmentId,
-        workspaceId: workspace.id,
-        cwd: workspace.cwd,
-        projectId: workspace.projectId ?? undefined,
-        model: workspace.defaultModel ?? undefined,
-        reasoningEffort: workspace.defaultReasoningEffort ?? undefined,
-        permissionMode: workspace.defaultPermissionMode ?? undefined,
-        rulesMd: workspace.rulesMd,
-        mcp: buildMcpSessionConfig(
-          parseMcpDefaultsJson(workspace.mcpDefaultsJson, loadZodaGlobalDefaults().mcp),
-        ),
-      });
+      const sessionId = await startSessionIn(workspace);
       // The user may have gone on to another session or account meanwhile.
       if (isMounted.current) openSession(sessionId);
     } catch (error) {
-      setFailure(
-        error instanceof StartSessionOutcomeUnknownError
-          ? UNCONFIRMED
-          : launchFailureSentence(error),
-      );
+      setFailure(failureSentence(error));
     } finally {
       setIsStarting(false);
     }

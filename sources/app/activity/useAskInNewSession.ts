@@ -1,0 +1,53 @@
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import { useAllWorkspaces, useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
+import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
+import { closeMobileDrawerSheet } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
+import { useMobileDrawerAskDraft } from "@zanvo/zoda/liveActivity/drawer/useAskDraft";
+import { pushInAppNotification } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
+import type { Workspace } from "@zanvo/zoda/records/workspace";
+import { sessionActivityMarker } from "@zanvo/zoda/sessionMarks/readMarkers";
+import { useEffect } from "react";
+import { fillComposerDraft, sessionDraftName } from "../composer/useComposerDraft";
+import { openSession } from "../navigation";
+import { failureSentence, startSessionIn } from "../sessions/useStartSession";
+
+/** What the user types into the summary notification's "Ask" waits in the composer of a new session. */
+export function useAskInNewSession(): void {
+  const host = useZanvoZodaHost();
+  const account = host.ui?.accountSession;
+  const { text, setText } = useMobileDrawerAskDraft(host);
+  const workspace = useLatestWorkspace();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `setText` is new in every render.
+  useEffect(() => {
+    if (!text || !workspace || !account) return;
+    setText("");
+    const owner = captureOwner(host);
+    startSessionIn(workspace).then(
+      (sessionId) => {
+        if (!owner.isCurrent()) return;
+        fillComposerDraft(sessionDraftName(account, sessionId), text);
+        openSession(sessionId);
+      },
+      (error: unknown) => {
+        if (!owner.isCurrent()) return;
+        // Asking has opened the activity pane, which shows no toasts.
+        closeMobileDrawerSheet();
+        const title = "No session could be opened for your text.";
+        pushInAppNotification({ title, body: `${failureSentence(error)} ${text}`, kind: "error" });
+      },
+    );
+  }, [host, account, text, workspace]);
+}
+
+/** The workspace in which the user worked last. */
+function useLatestWorkspace(): Workspace | undefined {
+  const workspaces = useAllWorkspaces();
+  const latestId = useZanvoZodaStorage(
+    ({ sessions }) =>
+      [...sessions.values()]
+        .filter(({ workspaceId }) => workspaces.some(({ id }) => id === workspaceId))
+        .sort((a, b) => sessionActivityMarker(b) - sessionActivityMarker(a))[0]?.workspaceId,
+  );
+  return workspaces.find(({ id }) => id === latestId) ?? workspaces[0];
+}
