@@ -1,7 +1,6 @@
+/** Display names and "last used" labels for accounts. */
 import { formatDate } from "@zanvo/zoda/lib/time";
 import { identityFingerprint } from "@zanvo/zoda/pairing/pairingIdentity";
-
-/** Display names and "last used" labels for accounts. */
 
 /** Do not reorder: the hash of an account id is an index into this list. */
 export const ACCOUNT_NAME_SUFFIXES = [

@@ -1,3 +1,4 @@
+/** The two steps of creating an account: name and protection, then the recovery key. */
 import { canCopyText, canShareText, copyText, shareText } from "@zanvo/zoda/platform/shareSheet";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Card, Checkbox, ControlGlyph, Field, Note } from "@zanvo/zoda/ui/controls/uiKit";
@@ -13,8 +14,6 @@ import { ProtectionSection, type ProtectionSectionProps } from "./protectionSect
 import { ServerLine } from "./serverLine";
 import { AuthPageHeader } from "./setupSurface";
 import { StepFooter } from "./stepFooter";
-
-/** The two steps of creating an account: name and protection, then the recovery key. */
 
 const LOST_KEY_WARNING =
   "You can continue without saving it, but losing access could mean losing this account.";

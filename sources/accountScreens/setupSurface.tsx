@@ -1,3 +1,7 @@
+/**
+ * The page layout around an account setup step. Steps only render their props and report user
+ * actions; the parent holds the values, makes the requests and renders errors below the step.
+ */
 import { useAppVersionLabel } from "@zanvo/zoda/appVersion/appVersion";
 import { readConfiguredStandaloneServerUrl } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
 import { AppBrandMark, useAppBrand } from "@zanvo/zoda/desktop/brandMark";
@@ -20,11 +24,6 @@ import {
 } from "react";
 import { ScrollView, type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
 import { StepHeading } from "./stepHeading";
-
-/**
- * The page layout around an account setup step. Steps only render their props and report user
- * actions; the parent holds the values, makes the requests and renders errors below the step.
- */
 
 const COLUMN_WIDTH = { default: 488, entry: 430, wide: 552, narrow: 375 } as const;
 const FOOTER_HEIGHT = 64;

@@ -1,3 +1,6 @@
+/**
+ * The computer's side of device pairing: requests to its account server. They need an open account.
+ */
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { isFilledText, isRecord } from "@zanvo/zoda/lib/records";
 import { filledText, requireValid } from "@zanvo/zoda/lib/schemas";
@@ -11,10 +14,6 @@ import {
 } from "@zanvo/zoda/server/requests";
 import * as v from "valibot";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
-
-/**
- * The computer's side of device pairing: requests to its account server. They need an open account.
- */
 
 const INVALID_PAIRING = "The account server sent an invalid device pairing.";
 

@@ -1,3 +1,7 @@
+/**
+ * Pairing over Wi-Fi: a computer broadcasts its offer on the local network, or lists it on the
+ * account server, and a phone finds it without any typing.
+ */
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
@@ -9,11 +13,6 @@ import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import { requestJson } from "@zanvo/zoda/server/requests";
 import { type DevicePairingOobPayload, isDevicePairingOobPayload } from "./devicePairingOffer";
 import { pairingFetch, readJsonAnswer, refusalOf } from "./pairingHttp";
-
-/**
- * Pairing over Wi-Fi: a computer broadcasts its offer on the local network, or lists it on the
- * account server, and a phone finds it without any typing.
- */
 
 export const LAN_PAIRING_MAGIC = "zanvo-pairing-lan";
 export const LAN_PAIRING_VERSION = 1;

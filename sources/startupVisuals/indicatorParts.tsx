@@ -1,3 +1,4 @@
+/** Building blocks shared by the loading indicators. */
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useIndicatorLoop } from "@zanvo/zoda/ui/motion/motionPrimitives";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -14,8 +15,6 @@ import {
   View,
   type ViewStyle,
 } from "react-native";
-
-/** Building blocks shared by the loading indicators. */
 
 export interface LabelledIndicatorProps {
   readonly label?: string | undefined;

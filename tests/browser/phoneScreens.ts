@@ -1,8 +1,7 @@
+/** User actions on the built phone app, driven through what its screens show. */
 import type { Browser, Page } from "playwright-core";
 import type { LocalPlatform } from "../../dev/platform/main";
 import { openPhone } from "./chromium";
-
-/** User actions on the built phone app, driven through what its screens show. */
 
 export interface PhoneStart {
   /** The deep link that launches the app. */

@@ -1,3 +1,4 @@
+/** Fakes the phone's native crypto modules. The algorithms behind the calls are real. */
 import {
   createCipheriv,
   createDecipheriv,
@@ -9,8 +10,6 @@ import {
 } from "node:crypto";
 import sodium from "libsodium-wrappers-sumo";
 import type { Realm } from "./realm";
-
-/** Fakes the phone's native crypto modules. The algorithms behind the calls are real. */
 
 /** Installs libsodium's native functions, which its library looks up as globals. */
 export async function installSodium({ globals, buffer }: Realm): Promise<void> {

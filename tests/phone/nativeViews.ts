@@ -1,6 +1,5 @@
-import type { Realm } from "./realm";
-
 /** A fake native view tree that records what the app has on screen. */
+import type { Realm } from "./realm";
 
 type Props = Readonly<Record<string, unknown>>;
 

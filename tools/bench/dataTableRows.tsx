@@ -1,8 +1,7 @@
+/** The components that the data table benchmark renders. */
 import { DataTable } from "@zanvo/zoda/ui/controls/table/dataTable";
 import { renderToString } from "react-dom/server";
 import { Dimensions, Text, View } from "react-native";
-
-/** The components that the data table benchmark renders. */
 
 const WINDOW = { width: 900, height: 800, scale: 1, fontScale: 1 };
 // In Node the window has no size, so give it one for the columns to fit into.

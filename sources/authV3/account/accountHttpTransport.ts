@@ -1,3 +1,8 @@
+/**
+ * A page that the desktop shell serves from its own scheme shares no origin, and so no cookies,
+ * with the account server. For such a page the shell sends the account requests and holds the
+ * cookies.
+ */
 import {
   getZanvoNativeAccountHttpTransport,
   isDesktopShell,
@@ -9,12 +14,6 @@ import {
 import { raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import { decodeBase64, encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { STATUSES_WITHOUT_BODY } from "@zanvo/zoda/lib/responseBody";
-
-/**
- * A page that the desktop shell serves from its own scheme shares no origin, and so no cookies,
- * with the account server. For such a page the shell sends the account requests and holds the
- * cookies.
- */
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 const MAX_BODY_BASE64_LENGTH = Math.ceil(MAX_BODY_BYTES / 3) * 4;

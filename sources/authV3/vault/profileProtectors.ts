@@ -1,3 +1,7 @@
+/**
+ * A profile's unlock key is never stored in the clear. Its primary protector wraps it under a
+ * device key, a PIN or a passkey; a profile with a PIN may also have a biometric protector.
+ */
 import {
   concatBytes,
   decodeAnyBase64,
@@ -21,11 +25,6 @@ import type {
   UnlockKeyProtector,
 } from "./profileRecords";
 import { decryptBytes, encryptBytes } from "./profileSealing";
-
-/**
- * A profile's unlock key is never stored in the clear. Its primary protector wraps it under a
- * device key, a PIN or a passkey; a profile with a PIN may also have a biometric protector.
- */
 
 export type ProfileStorage = SecureStore;
 

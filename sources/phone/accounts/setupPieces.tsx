@@ -1,3 +1,4 @@
+/** Small components and helpers shared by the phone's setup screens. */
 import { accountLastUsedLabel } from "@zanvo/zoda/accountScreens/accountNames";
 import { DEFAULT_STANDALONE_SERVER_URL } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
 import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
@@ -9,8 +10,6 @@ import { Button, Chip, Field as KitField, Notice } from "@zanvo/zoda/ui/controls
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import type { ComponentProps, ReactElement } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
-
-/** Small components and helpers shared by the phone's setup screens. */
 
 export { encodeBase64Url as base64Url } from "@zanvo/zoda/lib/bytes";
 export { messageOf } from "@zanvo/zoda/lib/messageOf";

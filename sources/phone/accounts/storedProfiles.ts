@@ -1,3 +1,4 @@
+/** The setup screen's operations on stored profiles: load, unlock, choose and remove. */
 import { forgetAccountSnapshot } from "@zanvo/zoda/authV3/accountSnapshotStore";
 import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
 import type {
@@ -9,8 +10,6 @@ import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { needsRunHere, openRunHere } from "../runHere/runHereOnSetup";
 import { lockAgain } from "./lockAgain";
 import type { SetupScreen, SetupState, UnlockOptions } from "./setupScreenState";
-
-/** The setup screen's operations on stored profiles: load, unlock, choose and remove. */
 
 /** Reads the profiles and opens the one that was open before the app restarted into another UI. */
 export async function readStoredProfiles(screen: SetupScreen): Promise<void> {

@@ -1,9 +1,8 @@
-import { type ComponentType, createElement } from "react";
-
 /**
  * react-native-web turns styles into CSS and adds its own defaults. Yoga needs the original styles,
  * so this module stores them on each element as a data attribute.
  */
+import { type ComponentType, createElement } from "react";
 
 export interface GivenStyle {
   readonly [property: string]: unknown;

@@ -1,9 +1,8 @@
+/** Gives jsdom, which computes no layout, the window size and layout of a phone. */
 import { act } from "@testing-library/react";
 import { afterEach } from "vitest";
 import { layoutFaults } from "./layoutFaults";
 import { type Box, type LaidOut, layOutWindow } from "./yogaLayout";
-
-/** Gives jsdom, which computes no layout, the window size and layout of a phone. */
 
 /** The narrowest supported phone and a typical one. */
 const PHONES = [

@@ -1,11 +1,10 @@
+/**
+ * Test setup: renders the client as on a phone and exposes its styles to the Yoga layout engine.
+ */
 import "../screenSetup";
 import "./phoneWindow";
 import { vi } from "vitest";
 import type { ComponentModule } from "./givenStyle";
-
-/**
- * Test setup: renders the client as on a phone and exposes its styles to the Yoga layout engine.
- */
 
 vi.mock("@zanvo/zoda/platform/target", () => ({
   isNativeBuild: true,

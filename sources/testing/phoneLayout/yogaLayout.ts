@@ -1,10 +1,9 @@
+/** Lays out DOM elements with Yoga, the layout engine of React Native. */
 import type { Size } from "@zanvo/zoda/platform/windowSize";
 import Yoga, { Direction, Errata, MeasureMode, type Node } from "yoga-layout";
 import { type GivenStyle, givenStyle, renderedBy } from "./givenStyle";
 import { textSize } from "./textSize";
 import { applyStyle } from "./yogaStyle";
-
-/** Lays out DOM elements with Yoga, the layout engine of React Native. */
 
 export interface Box extends Size {
   /** Relative to the window. */

@@ -1,3 +1,4 @@
+/** Row components for forms and lists. */
 import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { ControlPressable } from "../controls/interaction";
@@ -13,8 +14,6 @@ import type { ZodaPalette } from "../theme/zodaTheme";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { touchHeight } from "../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
-
-/** Row components for forms and lists. */
 
 export interface ChoiceContentProps {
   readonly title: string;

@@ -1,7 +1,3 @@
-import { isNativeBuild } from "@zanvo/zoda/platform/target";
-import { createContext, useContext, useEffect, useEffectEvent, useMemo } from "react";
-import type { View, ViewStyle } from "react-native";
-
 /**
  * Keyboard focus and Escape handling for all overlays and modals in a browser. On the phone,
  * native modals do this themselves and this module does nothing.
@@ -11,6 +7,9 @@ import type { View, ViewStyle } from "react-native";
  * - Inline popups without a panel of their own (a menu, a list of suggestions) receive Escape with
  *   `useOverlayAboveDialogs`.
  */
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import { createContext, useContext, useEffect, useEffectEvent, useMemo } from "react";
+import type { View, ViewStyle } from "react-native";
 
 /**
  * True while a blocking status screen covers the screen that opened an overlay. The overlay keeps

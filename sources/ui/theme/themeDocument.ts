@@ -1,6 +1,5 @@
-import { DARK_THEME, type ZodaPalette } from "./palettes";
-
 /** Applies the theme to the web page around the client's views. Does nothing without a document. */
+import { DARK_THEME, type ZodaPalette } from "./palettes";
 
 export const ZODA_UI_FONT_SIZE_PX = 14;
 export const ZODA_UI_FONT_STACK = '"Zanvo Reference Inter", Inter, "Segoe UI", Arial, sans-serif';

@@ -1,7 +1,6 @@
+/** Sizes of the base controls. Font sizes are nominal: the text components scale them. */
 import { byDensity, touchHeight } from "./phoneDensity";
 import { FONT_SIZES } from "./typeScale";
-
-/** Sizes of the base controls. Font sizes are nominal: the text components scale them. */
 
 export const CONTROL_HEIGHT = { sm: touchHeight(24, 44), md: touchHeight(32, 48) } as const;
 export const CONTROL_PADDING_X = { sm: byDensity(8, 14), md: byDensity(14, 18) } as const;

@@ -1,6 +1,5 @@
-import { byDensity, touchHeight } from "./phoneDensity";
-
 /** Sizes of the kit's controls. Their heights and insets differ from the base controls' of the same name. */
+import { byDensity, touchHeight } from "./phoneDensity";
 
 export const CONTROL_RADIUS = 6;
 export const CARD_RADIUS = 10;

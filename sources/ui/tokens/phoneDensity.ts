@@ -1,10 +1,9 @@
-import { isNativeBuild } from "@zanvo/zoda/platform/target";
-import { hasCoarsePointer, type Size, screenSize } from "@zanvo/zoda/platform/windowSize";
-
 /**
  * Controls are sized for a desktop pointer and grow on phones. The device is detected once, on
  * import, so that sizes are plain constants; rotating or splitting the screen does not change them.
  */
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import { hasCoarsePointer, type Size, screenSize } from "@zanvo/zoda/platform/windowSize";
 
 /** A screen whose shorter side is below this is a phone's. */
 export const PHONE_SHORT_SIDE = 600;

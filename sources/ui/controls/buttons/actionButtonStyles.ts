@@ -1,9 +1,8 @@
+/** Metrics for screens that render their own action buttons. */
 import type { TextStyle, ViewStyle } from "react-native";
 import { ZODA_THEME } from "../../theme/zodaTheme";
 import { CONTROL_RADIUS } from "../../tokens/kitMetrics";
 import { Typography } from "../../tokens/typeScale";
-
-/** Metrics for screens that render their own action buttons. */
 
 export const ACTION_BUTTON = {
   minHeight: 36,

@@ -1,3 +1,7 @@
+/**
+ * Pills and chips: small rounded controls for choosing among a few values. The caller owns the
+ * selection.
+ */
 import type { ReactElement, ReactNode } from "react";
 import { type GestureResponderEvent, StyleSheet, View, type ViewStyle } from "react-native";
 import type { ZodaPalette } from "../../theme/zodaTheme";
@@ -16,11 +20,6 @@ import {
   controlHugStyle,
   isActiveState,
 } from "../text/controlText";
-
-/**
- * Pills and chips: small rounded controls for choosing among a few values. The caller owns the
- * selection.
- */
 
 const ICON_TONES = {
   neutral: "textSecondary",

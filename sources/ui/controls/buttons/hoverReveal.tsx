@@ -1,13 +1,12 @@
+/**
+ * Controls that appear on hover. Hover is never the only way to reach them: keyboard focus reveals
+ * them too, and on devices without hover they always show.
+ */
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
 import { type StyleProp, View, type ViewProps, type ViewStyle } from "react-native";
 import { pointerEventStyles } from "../styles/pointerEventStyles";
-
-/**
- * Controls that appear on hover. Hover is never the only way to reach them: keyboard focus reveals
- * them too, and on devices without hover they always show.
- */
 
 const hoverQuery =
   clientTarget() === "phone" ? undefined : globalThis.matchMedia?.("(hover: hover)");

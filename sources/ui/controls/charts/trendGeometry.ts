@@ -1,6 +1,5 @@
-import { isFiniteNumber } from "@zanvo/zoda/lib/records";
-
 /** Computes a trend chart's scale, grid and points, in pixels of its SVG. */
+import { isFiniteNumber } from "@zanvo/zoda/lib/records";
 
 const LEFT = 42;
 const RIGHT_INSET = 8;

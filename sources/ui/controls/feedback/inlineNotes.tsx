@@ -1,3 +1,4 @@
+/** Notices that stay on a page, and small notes inside forms and rows. */
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { Children, type ReactElement, type ReactNode, useRef, useState } from "react";
@@ -17,8 +18,6 @@ import type { PaletteColor } from "../styles/paletteColor";
 import { ControlIcon, ControlText } from "../text/controlText";
 import { DisplayText, type DisplayTone } from "../text/displayText";
 import { ControlNotice } from "./notices";
-
-/** Notices that stay on a page, and small notes inside forms and rows. */
 
 export interface NoticeAction {
   readonly label: string;

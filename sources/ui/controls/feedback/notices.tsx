@@ -1,3 +1,4 @@
+/** Notices, empty states and loading states. */
 import { lookUp } from "@zanvo/zoda/lib/records";
 import {
   createContext,
@@ -20,8 +21,6 @@ import { ControlIcon, ControlText } from "../text/controlText";
 import { badgeColors } from "./badges";
 import { LOADING_REVEAL_MS } from "./heldLoading";
 import { PaintedSpinner } from "./statusMarks";
-
-/** Notices, empty states and loading states. */
 
 const NOTICE_TONES = {
   info: { badge: "info", icon: "info" },

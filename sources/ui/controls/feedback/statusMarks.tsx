@@ -1,3 +1,4 @@
+/** Small progress and status indicators. */
 import { isFiniteNumber, lookUp } from "@zanvo/zoda/lib/records";
 import type { ReactElement } from "react";
 import { StyleSheet, View } from "react-native";
@@ -8,8 +9,6 @@ import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "../../tokens/spacingTokens";
 import { FONT_SIZES } from "../../tokens/typeScale";
 import { ControlSpinner, type ControlSpinnerProps, ControlText } from "../text/controlText";
-
-/** Small progress and status indicators. */
 
 export const STATUS_MARK_SLOT = 14;
 

@@ -1,3 +1,4 @@
+/** Single-choice groups that show all their options. The caller owns the value. */
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
@@ -14,8 +15,6 @@ import {
   isActiveState,
   useControlAppearance,
 } from "../text/controlText";
-
-/** Single-choice groups that show all their options. The caller owns the value. */
 
 interface ChoiceGroupOptionBase {
   readonly id: string;

@@ -1,3 +1,4 @@
+/** Switches, checkboxes and radios. They are controlled: the caller owns the value. */
 import type { ReactElement, ReactNode } from "react";
 import { type GestureResponderEvent, StyleSheet, View } from "react-native";
 import { SolidFont } from "../../icons/iconFonts";
@@ -9,8 +10,6 @@ import { RADIUS, SPACING } from "../../tokens/spacingTokens";
 import { ControlPressable } from "../interaction";
 import { useFormButtonScope, useSettingRowControl, useUnifiedLook } from "../styles/controlScopes";
 import { ControlText, useControlAppearance } from "../text/controlText";
-
-/** Switches, checkboxes and radios. They are controlled: the caller owns the value. */
 
 export interface ControlToggleProps {
   readonly value: boolean;

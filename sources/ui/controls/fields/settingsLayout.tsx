@@ -1,3 +1,4 @@
+/** Layout components for settings pages. */
 import {
   Children,
   createContext,
@@ -19,8 +20,6 @@ import { hasContent } from "../slotContent";
 import { SettingRowControlScope, UnifiedLookScope, useUnifiedLook } from "../styles/controlScopes";
 import { ControlIcon } from "../text/controlText";
 import { SectionHeading } from "../text/sectionHeading";
-
-/** Layout components for settings pages. */
 
 const SettingsVisual = createContext(false);
 const InSettingsGroup = createContext(false);

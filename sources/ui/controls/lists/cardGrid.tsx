@@ -1,3 +1,4 @@
+/** Building blocks for pages of cards and rows. */
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { Children, isValidElement, type ReactElement, type ReactNode } from "react";
@@ -12,8 +13,6 @@ import { Slot } from "../slot";
 import { hasContent } from "../slotContent";
 import { ControlIcon, ControlText } from "../text/controlText";
 import { DESKTOP_FOOTER_CONTROL_ROW_HEIGHT } from "./desktopFooterRow";
-
-/** Building blocks for pages of cards and rows. */
 
 export const CARD_GRID_GAP = 16;
 export const CARD_GRID_MIN_COLUMN = 300;

@@ -1,3 +1,4 @@
+/** List rows and menu items that can show a status or a project, session or machine indicator. */
 import { type ReactElement, type ReactNode, useContext } from "react";
 import { StyleSheet, View } from "react-native";
 import { StatusMark, type StatusMarkState } from "../feedback/statusMarks";
@@ -5,8 +6,6 @@ import { ControlMenuItem, type ControlMenuItemProps } from "../menus/controlMenu
 import { hasContent } from "../slotContent";
 import { ControlListRow, type ControlListRowProps, RowDetail } from "./listRow";
 import { isRowIndicator, RowIndicatorContext, type RowIndicatorValue } from "./rowIndicators";
-
-/** List rows and menu items that can show a status or a project, session or machine indicator. */
 
 export interface ListRowProps extends Omit<ControlListRowProps, "leading"> {
   readonly leading?: ReactNode | RowIndicatorValue;

@@ -1,3 +1,4 @@
+/** Building blocks for navigation lists. */
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import type { ReactElement, ReactNode, Ref } from "react";
@@ -18,8 +19,6 @@ import { ControlPressable } from "../interaction";
 import type { PaletteColor } from "../styles/paletteColor";
 import { pointerEventStyles } from "../styles/pointerEventStyles";
 import { ControlIcon, ControlText, useControlAppearance } from "../text/controlText";
-
-/** Building blocks for navigation lists. */
 
 export interface NavigationSectionLabelProps {
   readonly children?: ReactNode;

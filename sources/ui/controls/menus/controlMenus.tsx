@@ -1,3 +1,4 @@
+/** Building blocks for menus. The caller opens, positions and closes the menu. */
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { type KeyboardEvent, type ReactElement, type ReactNode, type Ref, useState } from "react";
 import {
@@ -27,8 +28,6 @@ import {
   isActiveState,
   useControlAppearance,
 } from "../text/controlText";
-
-/** Building blocks for menus. The caller opens, positions and closes the menu. */
 
 export interface ControlMenuProps {
   /** In a browser, focus the menu through this to enable its arrow keys. */

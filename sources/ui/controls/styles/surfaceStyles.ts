@@ -1,3 +1,4 @@
+/** Metrics and styles for pages of cards and tables. */
 import { StyleSheet } from "react-native";
 import { ZODA_THEME } from "../../theme/zodaTheme";
 import {
@@ -10,8 +11,6 @@ import {
 import { PAGE_GUTTER, PAGE_GUTTER_COMPACT } from "../../tokens/spacingTokens";
 import { Typography } from "../../tokens/typeScale";
 import { themedStyles } from "./themedStyles";
-
-/** Metrics and styles for pages of cards and tables. */
 
 export const SURFACE_LAYOUT = {
   padding: PAGE_GUTTER,

@@ -1,9 +1,8 @@
-import { isValidElement, type ReactNode } from "react";
-
 /**
  * Decides which columns fit a data table's width. Text width is estimated from its length, so no
  * layout pass is needed.
  */
+import { isValidElement, type ReactNode } from "react";
 
 /** Below this width a table is a list. */
 export const TABLE_LIST_BELOW = 480;

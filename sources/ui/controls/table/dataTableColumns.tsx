@@ -1,3 +1,4 @@
+/** Renders a data table row's cells, as columns or as a list entry. */
 import type { ReactElement, ReactNode } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
@@ -7,8 +8,6 @@ import { Slot } from "../slot";
 import { isTextContent } from "../slotContent";
 import { paletteStyles } from "../styles/paletteStyles";
 import { columnFlex, type DataTableColumn, TABLE_CELL_GAP } from "./columnFitting";
-
-/** Renders a data table row's cells, as columns or as a list entry. */
 
 export interface DataTableCell<Row> {
   readonly column: DataTableColumn<Row>;

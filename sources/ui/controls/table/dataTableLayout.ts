@@ -1,9 +1,8 @@
+/** The layout values and styles shared by all rows of a data table. */
 import { StyleSheet, type ViewStyle } from "react-native";
 import { touchHeight } from "../../tokens/phoneDensity";
 import { SPACING } from "../../tokens/spacingTokens";
 import { PAGE_ROW_PADDING } from "../styles/controlScopes";
-
-/** The layout values and styles shared by all rows of a data table. */
 
 /** The size of the button that expands a row's details, and of its placeholder in other rows. */
 export const TABLE_TOGGLE_SIZE = 28;

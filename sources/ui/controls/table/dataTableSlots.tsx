@@ -1,3 +1,4 @@
+/** The slots at the end of a data table's rows: actions, menu and expand button. */
 import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
 import { CollapseChevronGlyph, CollapseChevronHost } from "../../motion/motionPrimitives";
@@ -9,8 +10,6 @@ import { Interactive } from "../interactive";
 import { ControlIcon } from "../text/controlText";
 import { type DataTableLayout, TABLE_TOGGLE_SIZE } from "./dataTableLayout";
 import { TableChevron } from "./tableCells";
-
-/** The slots at the end of a data table's rows: actions, menu and expand button. */
 
 /**
  * For content that appears while the row is hovered or focused. Render it in a `HoverReveal`, which

@@ -1,11 +1,10 @@
+/** Ready-made cells for a data table. Its list form reads their `title` and `primary` props. */
 import type { ReactElement } from "react";
 import { StyleSheet, View } from "react-native";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { FontWeights } from "../../tokens/typeScale";
 import { StatusMark, type StatusMarkState } from "../feedback/statusMarks";
 import { ControlIcon, ControlText, OnTitleLine } from "../text/controlText";
-
-/** Ready-made cells for a data table. Its list form reads their `title` and `primary` props. */
 
 const TITLE_SIZE = 14;
 const MARK_SIZE = 19;

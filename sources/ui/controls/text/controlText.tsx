@@ -1,3 +1,7 @@
+/**
+ * The text, glyphs and colours that all controls are built from. Sizes are nominal: text and glyphs
+ * scale up on phones automatically. For pressables, see `ControlPressable` in `interaction`.
+ */
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import {
   type ReactElement,
@@ -27,11 +31,6 @@ import { iconSize } from "../../tokens/phoneDensity";
 import { getDefaultFont, Typography } from "../../tokens/typeScale";
 import { useControlFontFamily } from "./controlFont";
 import { controlGlyph } from "./controlTextGlyphs";
-
-/**
- * The text, glyphs and colours that all controls are built from. Sizes are nominal: text and glyphs
- * scale up on phones automatically. For pressables, see `ControlPressable` in `interaction`.
- */
 
 export interface ControlTextProps {
   readonly children?: ReactNode;

@@ -1,3 +1,4 @@
+/** Text styles and small charts for reports. */
 import type { ReactElement, ReactNode } from "react";
 import { type DimensionValue, StyleSheet, Text, type TextStyle, View } from "react-native";
 import Svg, { Line } from "react-native-svg";
@@ -6,8 +7,6 @@ import { RADIUS, SPACING } from "../../tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "../../tokens/typeScale";
 import { hasContent } from "../slotContent";
 import type { PaletteColor } from "../styles/paletteColor";
-
-/** Text styles and small charts for reports. */
 
 interface DisplayRoleLook {
   readonly size: number;
