@@ -5,13 +5,13 @@ import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 
 export type RequestTarget = string | URL | Request;
 
-const RECOVERY_ZODAS = [
+const RECOVERY_CODES = [
   "invalid_browser_proof",
   "invalid_browser_session",
   "replayed_browser_proof",
 ] as const;
 
-export type BrowserSessionRecoveryZoda = (typeof RECOVERY_ZODAS)[number];
+export type BrowserSessionRecoveryCode = (typeof RECOVERY_CODES)[number];
 
 /** Throws for a target outside the server's origin, which must never see a signed request. */
 export function resolveAuthenticatedUrl(serverUrl: string, target: RequestTarget): string {
@@ -87,11 +87,11 @@ async function readRequestBodyBytes(body: RequestInit["body"]): Promise<Uint8Arr
 /** Why the server refused the browser session, or null. Leaves the response's body unread. */
 export async function browserSessionRecoveryZoda(
   response: Response,
-): Promise<BrowserSessionRecoveryZoda | null> {
+): Promise<BrowserSessionRecoveryCode | null> {
   if (response.status !== 401) return null;
   const body: unknown = await response
     .clone()
     .json()
     .catch(() => null);
-  return RECOVERY_ZODAS.find((zoda) => isRecord(body) && body.error === zoda) ?? null;
+  return RECOVERY_CODES.find((code) => isRecord(body) && body.error === code) ?? null;
 }

@@ -1,4 +1,4 @@
-import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
+import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/pairingCode";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { describe, expect, test } from "vitest";
 import {

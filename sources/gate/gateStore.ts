@@ -19,7 +19,7 @@ export interface SetupForm {
   readonly advancedOpen: boolean;
   readonly recoverName: string;
   readonly recoveryKey: string;
-  readonly cloudZoda: string;
+  readonly pairingCode: string;
   /** The person has ticked that the new recovery key is saved. */
   readonly acknowledged: boolean;
   readonly recoveryWarningOpen: boolean;
@@ -125,7 +125,7 @@ export class GateStore {
     this.change({ connecting: true, error: null, verificationZoda: null });
   }
 
-  showVerificationZoda(verificationZoda: string): void {
+  showVerificationCode(verificationZoda: string): void {
     this.change({ view: "connecting", verificationZoda });
   }
 
@@ -174,7 +174,7 @@ function initialState(serverUrl: string): GateState {
       advancedOpen: false,
       recoverName: "",
       recoveryKey: "",
-      cloudZoda: "",
+      pairingCode: "",
       acknowledged: false,
       recoveryWarningOpen: false,
     },

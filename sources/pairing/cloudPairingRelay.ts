@@ -52,15 +52,15 @@ export async function publishCloudPairingMailbox(
  * substitute another one.
  */
 export async function claimCloudPairingMailbox(
-  typedZoda: string,
+  typedCode: string,
   relayUrl?: string,
 ): Promise<DevicePairingOobPayload> {
   const relay = resolvePairingRelayUrl(relayUrl);
-  const zoda = typedZoda.toUpperCase().replace(/[^A-Z0-9]/g, "");
-  if (zoda.length < MIN_TYPED_LENGTH) {
+  const code = typedCode.toUpperCase().replace(/[^A-Z0-9]/g, "");
+  if (code.length < MIN_TYPED_LENGTH) {
     throw new Error("Enter the cloud pairing code from the other device.");
   }
-  const response = await pairingFetch(`${relay}/v2/mailboxes/${pathSegment(zoda)}`, {
+  const response = await pairingFetch(`${relay}/v2/mailboxes/${pathSegment(code)}`, {
     method: "POST",
   });
   const responseBody = await readJsonAnswer(response);
@@ -69,7 +69,7 @@ export async function claimCloudPairingMailbox(
   if (!isDevicePairingOobPayload(offer)) {
     throw new Error("Cloud pairing relay returned an invalid payload.");
   }
-  if (deriveCloudPairingZoda(offer) !== zoda) {
+  if (deriveCloudPairingZoda(offer) !== code) {
     throw new Error(
       "Cloud pairing stopped because the code does not match the returned Connect payload.",
     );

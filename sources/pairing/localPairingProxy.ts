@@ -46,10 +46,10 @@ interface LocalResponse {
 export function createLocalPairingProxy(
   { serverUrl, pairingId, claimSecret: localClaimSecret }: DevicePairingOobPayload,
   relayOffer: DevicePairingOobPayload,
-  onVerificationZoda: (zoda: string) => void,
+  onVerificationZoda: (code: string) => void,
 ): LocalPairingProxy {
   let claimSecret: string | null = localClaimSecret;
-  let boundZoda: string | null = null;
+  let boundCode: string | null = null;
 
   async function request(path: string, init: PairingRequest): Promise<LocalResponse> {
     const limit = linkAbort([], {
@@ -95,7 +95,7 @@ export function createLocalPairingProxy(
 
     async claim(transcript) {
       const claimant = v.parse(claimantSchema, transcript);
-      const zoda = derivePairingTranscriptZoda(relayOffer, claimant);
+      const code = derivePairingTranscriptZoda(relayOffer, claimant);
       const { ok, status, body } = await request(
         requestPath`/v3/device-pairings/${pairingId}/claim`,
         { method: "POST", json: { claimSecret, ...claimant } },
@@ -104,19 +104,19 @@ export function createLocalPairingProxy(
       // for itself and then forward the phone's claim, and the user would see the phone's code
       // while approving a different device.
       if (ok && claimSecret !== null) {
-        boundZoda = zoda;
-        onVerificationZoda(zoda);
+        boundCode = code;
+        onVerificationZoda(code);
       }
-      return claimResponse(status, body, zoda);
+      return claimResponse(status, body, code);
     },
 
     async "claim-status"() {
-      if (boundZoda === null) throw new Error("Nobody has claimed this pairing.");
+      if (boundCode === null) throw new Error("Nobody has claimed this pairing.");
       const { status, body } = await request(
         requestPath`/v3/device-pairings/${pairingId}/claim-status`,
         { method: "POST", json: { claimSecret } },
       );
-      const answer = claimResponse(status, body, boundZoda);
+      const answer = claimResponse(status, body, boundCode);
       if (answer.body.state !== "approved") return answer;
       const { encryptedContentKey, deviceId } = body;
       if (!isString(encryptedContentKey) || !isString(deviceId)) return invalidResponse(status);
@@ -134,7 +134,7 @@ export function createLocalPairingProxy(
     },
     forget() {
       claimSecret = null;
-      boundZoda = null;
+      boundCode = null;
     },
   };
 }

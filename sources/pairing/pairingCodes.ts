@@ -25,7 +25,7 @@ export function derivePairingTranscriptZoda(
   offer: DevicePairingOobPayload,
   claimant: ClaimantTranscript,
 ): string {
-  const zoda = deriveZoda([
+  const code = deriveCode([
     PAIRING_TRANSCRIPT_TAG,
     ...offerItems(offer),
     claimant.signingPublicKey,
@@ -34,12 +34,12 @@ export function derivePairingTranscriptZoda(
     claimant.label,
     claimant.platform,
   ]);
-  return `${zoda.slice(0, 5)}-${zoda.slice(5)}`;
+  return `${code.slice(0, 5)}-${code.slice(5)}`;
 }
 
 /** The code that the user types to fetch the offer from the relay. */
 export function deriveCloudPairingZoda(offer: DevicePairingOobPayload): string {
-  return deriveZoda([CLOUD_PAIRING_TAG, ...offerItems(offer)]);
+  return deriveCode([CLOUD_PAIRING_TAG, ...offerItems(offer)]);
 }
 
 function offerItems(offer: DevicePairingOobPayload): string[] {
@@ -53,7 +53,7 @@ function offerItems(offer: DevicePairingOobPayload): string[] {
 }
 
 /** Each item is prefixed with its byte length, so that no two lists produce the same hash input. */
-function deriveZoda(items: readonly string[]): string {
+function deriveCode(items: readonly string[]): string {
   const digest = sha256Sync(
     encodeUtf8(items.map((item) => `${encodeUtf8(item).length}:${item}`).join("|")),
   );

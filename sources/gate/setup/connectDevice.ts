@@ -1,5 +1,5 @@
 /** Joins this device to an account that is open elsewhere: by cloud code, on Wi-Fi, or in development. */
-import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
+import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/pairingCode";
 import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
 import {
   connectAuthV3Device,
@@ -35,11 +35,11 @@ export function connectCloudZoda(session: GateSession): Promise<void> {
     try {
       await connectDevice(
         session,
-        await claimCloudPairingMailbox(store.state.form.cloudZoda),
+        await claimCloudPairingMailbox(store.state.form.pairingCode),
         abandoned,
       );
     } catch (error) {
-      if (shouldClearCloudPairingZoda(error)) store.editForm({ cloudZoda: "" });
+      if (shouldClearCloudPairingZoda(error)) store.editForm({ pairingCode: "" });
       throw error;
     }
   });
@@ -126,11 +126,11 @@ async function connectDevice(
       ...chosenProtection(store.state.form),
       agent,
       fetchImpl: (target, init) => accountFetch(target, { ...init, signal: abandoned }),
-      onVerificationZoda: (zoda) => store.showVerificationZoda(zoda),
+      onVerificationZoda: (code) => store.showVerificationCode(code),
       onPairingClaimed,
     });
     const stored = await storeConnectedProfile(session, profile);
-    store.editForm({ cloudZoda: "" });
+    store.editForm({ pairingCode: "" });
     await openStoredAccount(session, stored.header, async () => stored);
   } catch (error) {
     if (abandoned.aborted && isAbortError(error)) return;

@@ -92,7 +92,7 @@ describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKin
     const window = await device.openWindow();
     async function pair(): Promise<void> {
       const offer = await computer.offer();
-      window.fill("connecting", { cloudZoda: offer.code });
+      window.fill("connecting", { pairingCode: offer.code });
       const connected = connectCloudZoda(window.session);
       const shown = await vi.waitUntil(() => window.state.verificationZoda, { timeout: 5000 });
       expect(await offer.verificationCode()).toBe(shown);
@@ -167,7 +167,7 @@ test("a pairing that the person has left does not lock the account opened since"
   const computer = await pairingComputer(device);
   const offer = await computer.offer();
   const window = await device.openWindow();
-  window.fill("connecting", { cloudZoda: offer.code });
+  window.fill("connecting", { pairingCode: offer.code });
   const attempt = connectCloudZoda(window.session);
   await vi.waitUntil(() => window.state.verificationZoda, { timeout: 5000 });
   await offer.cancel();
@@ -180,12 +180,12 @@ test("an unknown cloud code is reported", async () => {
   const device = await testDevice();
   device.services.push(createPairingRelay());
   const window = await device.openWindow();
-  window.fill("connecting", { cloudZoda: "ABCDEFGHJK" });
+  window.fill("connecting", { pairingCode: "ABCDEFGHJK" });
   await connectCloudZoda(window.session);
   expect(window.state).toMatchObject({
     connecting: false,
     error: expect.stringContaining("This code isn’t available."),
-    form: { cloudZoda: "" },
+    form: { pairingCode: "" },
   });
 });
 

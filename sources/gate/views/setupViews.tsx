@@ -1,5 +1,4 @@
 /** Wires the presentational setup steps to the gate's state and flows. */
-import { normalizeCloudZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
 import { AuthV3ConnectStep } from "@zanvo/zoda/accountScreens/connectStep";
 import {
   AuthV3CreateStep,
@@ -7,6 +6,7 @@ import {
   RecoveryWarningDialog,
 } from "@zanvo/zoda/accountScreens/createSteps";
 import { AuthV3EntryStep, type AuthV3EntryStepProps } from "@zanvo/zoda/accountScreens/entryStep";
+import { normalizePairingCode } from "@zanvo/zoda/accountScreens/pairingCode";
 import {
   ProtectionSection,
   type ProtectionSectionProps,
@@ -136,11 +136,11 @@ export function ConnectView({ session, state }: GateViewProps): ReactElement {
   return (
     <AuthV3ConnectStep
       pairingOnly={isPairingOnly()}
-      zoda={state.form.cloudZoda}
+      zoda={state.form.pairingCode}
       connecting={state.connecting}
       verificationZoda={state.verificationZoda}
       developmentPairingAvailable={devTestPairingEnabled(state.form.serverUrl)}
-      onZoda={(typed) => store.editForm({ cloudZoda: normalizeCloudZoda(typed) })}
+      onZoda={(typed) => store.editForm({ pairingCode: normalizePairingCode(typed) })}
       onConnect={() => void connectCloudZoda(session)}
       onFindNearby={() => void findNearbyDevice(session)}
       onPairLocalServer={() => void pairLocalDevelopmentServer(session)}

@@ -1,5 +1,5 @@
 import { accountDisplayName } from "@zanvo/zoda/accountScreens/accountNames";
-import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
+import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/pairingCode";
 import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import type { NewAccountProfile } from "@zanvo/zoda/authV3/vault/profileVault";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
@@ -60,10 +60,10 @@ export function ConnectAccountForm({
 }: ConnectAccountFormProps): ReactElement {
   const { busy, error, start, end } = useSetupAttempts();
   const [channel, setChannel] = useState(initialConnectChannel);
-  const [pairingZoda, setPairingZoda] = useState("");
-  const [showsPairingZoda, setShowsPairingZoda] = useState(initialConnectChannel === "cloud");
+  const [pairingCode, setPairingCode] = useState("");
+  const [showsPairingCode, setShowsPairingCode] = useState(initialConnectChannel === "cloud");
   const [status, setStatus] = useState<string | null>(null);
-  const [verificationZoda, setVerificationZoda] = useState<string | null>(null);
+  const [verificationCode, setVerificationCode] = useState<string | null>(null);
 
   function pair(
     nextChannel: PairingChannel,
@@ -72,7 +72,7 @@ export function ConnectAccountForm({
   ): void {
     setChannel(nextChannel);
     setStatus(firstStatus);
-    setVerificationZoda(null);
+    setVerificationCode(null);
     start(work, pairingErrorMessage);
   }
 
@@ -88,7 +88,7 @@ export function ConnectAccountForm({
     const showProgress = (progress: DevicePairingStatus): void => {
       if (!isCurrent()) return;
       setStatus(progress.message);
-      setVerificationZoda(progress.verificationZoda?.trim() || null);
+      setVerificationCode(progress.verificationZoda?.trim() || null);
     };
     const claim = await claimDevicePairing(offer, showProgress, async (codes) => {
       if (!confirmCode) return;
@@ -103,7 +103,7 @@ export function ConnectAccountForm({
   function redeem(typed: string): void {
     pair("cloud", "Redeeming your cloud link…", async (isCurrent) => {
       const offer = await claimCloudPairingMailbox(typed.trim().toUpperCase()).catch((failure) => {
-        if (isCurrent() && shouldClearCloudPairingZoda(failure)) setPairingZoda("");
+        if (isCurrent() && shouldClearCloudPairingZoda(failure)) setPairingCode("");
         throw failure;
       });
       await joinAccount(pairingPayloadToDeepLink(offer), isCurrent);
@@ -111,7 +111,7 @@ export function ConnectAccountForm({
   }
 
   function findOnWifi(): void {
-    setShowsPairingZoda(false);
+    setShowsPairingCode(false);
     pair("wifi", "Looking for a Zanvo Zoda device on this Wi‑Fi…", async (isCurrent) => {
       const offer = await discoverLanPairingPayload((text) => {
         if (isCurrent()) setStatus(text);
@@ -150,8 +150,8 @@ export function ConnectAccountForm({
   useEffect(() => startAtOnce(), []);
 
   function showOptions(): void {
-    setShowsPairingZoda(false);
-    setPairingZoda("");
+    setShowsPairingCode(false);
+    setPairingCode("");
     setChannel(null);
     end();
   }
@@ -159,13 +159,13 @@ export function ConnectAccountForm({
   function cancelPairing(): void {
     showOptions();
     setStatus(null);
-    setVerificationZoda(null);
+    setVerificationCode(null);
     onCancel();
   }
 
   function stepBack(): (() => void) | null {
     if (busy) return cancelPairing;
-    if (showsPairingZoda) return showOptions;
+    if (showsPairingCode) return showOptions;
     return showBack ? onCancel : null;
   }
   useStepBack(stepBack());
@@ -175,9 +175,9 @@ export function ConnectAccountForm({
       busy={busy}
       channel={channel}
       status={status}
-      pairingVerificationZoda={verificationZoda}
-      cloudPairZoda={pairingZoda}
-      showCloudZoda={showsPairingZoda}
+      pairingVerificationZoda={verificationCode}
+      cloudPairZoda={pairingCode}
+      showCloudZoda={showsPairingCode}
       showBack={showBack}
       error={error === null ? (externalError ?? null) : plainErrorMessage(error)}
       notice={externalNotice ?? null}
@@ -191,17 +191,17 @@ export function ConnectAccountForm({
           return onOpenRunHere();
         })
       }
-      onChangeCloudZoda={setPairingZoda}
+      onChangeCloudZoda={setPairingCode}
       onCloud={() => {
-        setShowsPairingZoda(true);
+        setShowsPairingCode(true);
         setChannel("cloud");
         setStatus(null);
         end();
       }}
       onCloseCloud={showOptions}
-      onRedeemCloud={() => redeem(pairingZoda)}
+      onRedeemCloud={() => redeem(pairingCode)}
       onScanZoda={(scanned) => {
-        setPairingZoda(scanned);
+        setPairingCode(scanned);
         redeem(scanned);
       }}
       onWifi={findOnWifi}

@@ -1,5 +1,5 @@
-import { normalizeCloudZoda } from "@zanvo/zoda/accountScreens/cloudPairingZoda";
 import { CodeField } from "@zanvo/zoda/accountScreens/codeField";
+import { normalizePairingCode } from "@zanvo/zoda/accountScreens/pairingCode";
 import type { ReactElement } from "react";
 import { Keyboard, StyleSheet, Text, View } from "react-native";
 import { setupText } from "../accounts/setupPage";
@@ -49,7 +49,7 @@ export function PairingCodeView({
           accessibilityLabel="Pairing code"
           value={code}
           // No `maxLength`: it would truncate a pasted code before its spaces are removed.
-          onChangeText={(text) => onChangeCode(normalizeCloudZoda(text))}
+          onChangeText={(text) => onChangeCode(normalizePairingCode(text))}
           onSubmitEditing={redeem}
           placeholder="••••••"
           autoFocus

@@ -1,4 +1,4 @@
-export type ProviderAuthorizationErrorZoda =
+export type ProviderAuthorizationErrorCode =
   | "invalid-response"
   | "unsupported"
   | "unavailable"
@@ -13,7 +13,7 @@ export class ProviderAuthorizationError extends Error {
   override readonly name: string = "ProviderAuthorizationError";
 
   constructor(
-    readonly zoda: ProviderAuthorizationErrorZoda,
+    readonly zoda: ProviderAuthorizationErrorCode,
     message: string,
     options?: ErrorOptions,
   ) {

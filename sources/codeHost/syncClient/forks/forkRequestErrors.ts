@@ -23,9 +23,9 @@ const REFUSALS: Readonly<Record<string, string>> = {
 /** The server's refusal of a fork's files as a sentence for the user; null for any other failure. */
 export function readableForkArtifactRequestError(failure: unknown): Error | null {
   const fields = asRecord(failure);
-  const [, statusText, zodaText] = REFUSAL_IN_MESSAGE.exec(messageOf(failure)) ?? [];
+  const [, statusText, codeInText] = REFUSAL_IN_MESSAGE.exec(messageOf(failure)) ?? [];
   const status = numberOr(fields.status, Number(statusText));
-  const zoda = nullableString(fields.zoda) ?? zodaText;
+  const zoda = nullableString(fields.zoda) ?? codeInText;
   const sentence = zoda && status >= 400 && status <= 499 && lookUp(REFUSALS, zoda);
   return sentence ? Object.assign(new Error(sentence), { zoda, status, cause: failure }) : null;
 }

@@ -8,7 +8,7 @@ export function shouldClearCloudPairingZoda(failure: unknown): boolean {
 }
 
 /** Normalizes typed or pasted text for a pairing code field. */
-export function normalizeCloudZoda(typed: string): string {
+export function normalizePairingCode(typed: string): string {
   return typed
     .toUpperCase()
     .replace(/[^A-Z0-9]/g, "")
