@@ -7,6 +7,12 @@ declare global {
 }
 
 const ROUNDS = 5;
+/** Only an isolated page gets a clock that is finer than 0.1 ms. */
+const FINE_CLOCK = {
+  "content-type": "text/html",
+  "cross-origin-opener-policy": "same-origin",
+  "cross-origin-embedder-policy": "require-corp",
+};
 
 /** What one new row costs, from the fetched page to the items of the transcript on the screen. */
 export async function run() {
@@ -14,7 +20,7 @@ export async function run() {
   const browser = await launchChromium();
   try {
     const page = await browser.newPage();
-    await page.route("**/*", (route) => route.fulfill({ body, contentType: "text/html" }));
+    await page.route("**/*", (route) => route.fulfill({ body, headers: FINE_CLOCK }));
     await page.goto("http://localhost/bench");
     const measure = (rows: number) => page.evaluate((count) => newRowPage.timeNewRow(count), rows);
     let short = Infinity;
