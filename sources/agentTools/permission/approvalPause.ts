@@ -10,16 +10,21 @@ import { useEffect, useLayoutEffect, useState } from "react";
 const moves = createStore(0);
 const countMove = () => moves.update((count) => count + 1);
 
+/** Counts a request, or a part of one, that moves the others when it comes and when it goes. */
+export function useCountedMoves(isShown: boolean): void {
+  useLayoutEffect(() => {
+    if (!isShown) return;
+    countMove();
+    return countMove;
+  }, [isShown]);
+}
+
 /** True while the approvals of this request have to wait. */
 export function useApprovalPause(isOpen: boolean, pauseMs: number): boolean {
   const move = useStore(moves);
   const [settledMove, setSettledMove] = useState(-1);
   const pauses = isOpen && pauseMs > 0;
-  useLayoutEffect(() => {
-    if (!pauses) return;
-    countMove();
-    return countMove;
-  }, [pauses]);
+  useCountedMoves(pauses);
   useEffect(() => {
     if (!pauses) return;
     const timer = setTimeout(() => setSettledMove(move), pauseMs);

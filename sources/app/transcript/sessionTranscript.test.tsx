@@ -181,6 +181,12 @@ test("a press that was meant for one request does not allow the next one in its 
   await press("Allow");
   await pressAgain();
   expect(allowPermission).toHaveBeenCalledTimes(1);
+  act(() => void vi.advanceTimersByTime(500));
+  // The first request folds only now, which moves the second one up.
+  const approved = gateAnswer("zoda:one:1", { result: "approved" });
+  show(gateStart("zoda:one:1", "one"), gateStart("zoda:two:1", "two"), approved);
+  await pressAgain();
+  expect(allowPermission).toHaveBeenCalledTimes(1);
   show(gateStart("zoda:two:1", "two", { command: "rm -r ~" }));
   await pressAgain();
   expect(allowPermission).toHaveBeenCalledTimes(1);

@@ -6,6 +6,7 @@ import {
   renderAgentTool,
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
+import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { useExpired } from "@zanvo/zoda/agentTools/permission/useExpired";
 import { lookUp, stringifyJson, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { collapseWhitespace } from "@zanvo/zoda/lib/text";
@@ -129,6 +130,8 @@ function GuardedCall({
   const isUnseen = fold.isFolded || !isWritten;
   const [request, moveFocus] = useFocusAfterAnswer();
   useListedRequest(request, isWaiting);
+  // An answered request loses its buttons at once, but folds only when the transcript has the answer.
+  useCountedMoves(isWaiting);
   const actions = useMemo(
     () => ({
       ...permissions,
