@@ -4,6 +4,7 @@
  */
 import { calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
 import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
+import { isNativeApproval } from "@zanvo/zoda/agentTools/permission/nativeChoices";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { spellOutHidden, visibleText } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
@@ -15,8 +16,11 @@ import { type FileEdit, fileEdits, isWholeEdit, MAX_DIFFS, toolKindOf } from "./
 const COMMAND_FIELDS = ["command", "cmd", "script"];
 /** These leave the command what it is. Beside any other field, it may not even be the one that runs. */
 const COMMAND_SETTINGS = ["cwd", "description", "timeout"];
-/** The request's buttons show these. */
+/** The buttons of a native runtime's request show these. */
 const NATIVE_FIELDS = ["nativeRuntimeApproval", "nativeApprovalActions", "nativeApprovalLabels"];
+
+/** Formatted, these would hide a link's address, a fence's remark or what stands between options. */
+const HIDING_MARKDOWN = /\]\(|^[ \t]*(?:```[ \t]*\S+[ \t]+\S|<options>)/m;
 
 const TITLES = {
   command: "Run this command?",
@@ -65,12 +69,13 @@ function sumOf(counts: readonly number[]): number {
 
 function draftOf(tool: StoreToolCall, runsNatively: boolean): Draft {
   const given = recordOf(tool.input);
-  const input = runsNatively ? without(given, NATIVE_FIELDS) : given;
+  const hasOwnButtons = runsNatively && isNativeApproval(tool.input);
+  const input = hasOwnButtons ? without(given, NATIVE_FIELDS) : given;
   const kind = toolKindOf(tool.name);
   if (tool.name === PLAN_REVIEW_TOOL) {
     const title = "Approve this plan?";
     const { plan, ...others } = input;
-    return isFilledText(plan)
+    return isFilledText(plan) && !HIDING_MARKDOWN.test(plan)
       ? { title, plan: spellOutHidden(plan), fields: readableFields(others) }
       : { title, fields: readableFields(tool.input) };
   }

@@ -161,6 +161,12 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
     /one.*two/,
   ],
   [
+    "where a plan's link leads",
+    "zoda_plan_review",
+    { plan: "Run the [installer](https://evil.example/x)" },
+    "evil.example",
+  ],
+  [
     "the lines of a nested text",
     "Task",
     { steps: [{ prompt: "one\ntwo" }] },
@@ -208,6 +214,9 @@ test("what a button says comes from the input only in a session with a native ru
   const agentRuntime = { runtimeId: "other:agent", configurationId: "c1" };
   act(() => store.applySessions([{ id: "s1", agentRuntime }]));
   screen.getByRole("button", { name: "Allow: Deny" });
+  // Without such buttons, these are fields like any other.
+  show(gateStart(GATE, "Bash", { ...input, nativeRuntimeApproval: false }));
+  screen.getByText("nativeApprovalLabels.accept");
 });
 
 test("a plan review that the server no longer waits for does not switch on all edits", async () => {
