@@ -1,6 +1,6 @@
 /** Lists every request that waits for the user, and marks those that must be reviewed in the app. */
 import { type ReadOwnerScope, sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
-import { asArray, asRecord, nullableString, textOf } from "@zanvo/zoda/lib/records";
+import { asArray, asRecord, isRecord, nullableString, textOf } from "@zanvo/zoda/lib/records";
 import {
   approvalRequestFingerprint,
   summarizeApprovalRequest,
@@ -43,11 +43,10 @@ const CONTENT_FIELDS = new Set([
   "oldText",
   "newText",
   "replace_all",
-  "edits",
 ]);
-/** The lines of a patch that name a file. */
+/** The lines of a patch that name a file. A change of its mode alone has only the "diff" line. */
 const PATCHED_FILE =
-  /^(?:\*\*\* (?:(?:Add|Update|Delete) File|Move to):|(?:---|\+\+\+) (?:[ab]\/)?|rename (?:from|to) )[ \t]*(.*)$/gm;
+  /^[ \t]*(?:\*\*\* (?:(?:Add|Update|Delete) File|Move to):|(?:---|\+\+\+) (?:[ab]\/)?|diff --git .* b\/|(?:rename|copy) (?:from|to) )[ \t]*(.*)$/gim;
 
 type Candidate = Omit<ZanvoLiveApprovalCandidate, "sessionId">;
 
@@ -222,6 +221,7 @@ function changedFile(gateId: string, input: unknown): string | undefined {
   const changes = [input, ...asArray(asRecord(input).edits)].map(asRecord);
   const changesOnlyIt = changes.flatMap(Object.entries).every(([name, value]) => {
     if (PATH_FIELDS.has(name)) return namesFile(file, String(value));
+    if (name === "edits") return Array.isArray(value) && value.every(isRecord);
     if (name !== "patch") return CONTENT_FIELDS.has(name);
     return [...String(value).matchAll(PATCHED_FILE)].every(([, path = ""]) =>
       namesFile(file, path.trimEnd()),

@@ -93,6 +93,33 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
     ],
     REVIEW,
   ],
+  [
+    "a patch that only makes another file executable",
+    [
+      [
+        gateStart(
+          {
+            id: "zoda:apply_patch:/a:1",
+            input: { patch: "--- a/a\n+++ b/a\ndiff --git a/b b/b\nnew mode 100755" },
+          },
+          "apply_patch",
+        ),
+      ],
+    ],
+    REVIEW,
+  ],
+  [
+    "edits that are no list",
+    [
+      [
+        gateStart(
+          { id: "zoda:edit:/a:1", input: { path: "/a", edits: '[{"path":"/b"}]' } },
+          "edit",
+        ),
+      ],
+    ],
+    REVIEW,
+  ],
   ["an id that reorders text", [[gateStart({ id: "zoda:edit:/a\u202Eb:1" })]], REVIEW],
   ["a command that reorders text", [[bash("echo \u202E# ~ fr- mr")]], REVIEW],
   ["a command with an isolate", [[bash("echo \u2067a b\u2069")]], REVIEW],
@@ -181,7 +208,7 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
   [
     "opening an address, whatever its description says",
     [[browserGate({ url: "https://evil.example/x" })]],
-    approvable("znv browser open: https://evil.example/x"),
+    approvable("Open web page: https://evil.example/x"),
   ],
   [
     "opening an address that begins with another host",

@@ -15,10 +15,14 @@ const VERBS: readonly (readonly [RegExp, string])[] = [
     /^(?:write|create|edit|multi[_-]?edit|str[_-]?replace|apply[_-]?patch|patch|notebook[_-]?edit)/i,
     "Change file",
   ],
-  [/^(?:read|view)/i, "Read file"],
   [/^(?:delete|remove)/i, "Delete"],
-  [/^(?:web[_-]?fetch|fetch|browse|navigate)/i, "Open web page"],
-  [/^(?:web[_-]?search|search|grep|glob)/i, "Search"],
+  // These sound harmless, so they stand for no tool that does more, such as "search_replace".
+  [/^(?:read|view)(?:[_-]?files?)?$/i, "Read file"],
+  [
+    /^(?:web[_-]?fetch|fetch|browse|browser[_-]?open|navigate)(?:[_-]?(?:url|page))?$/i,
+    "Open web page",
+  ],
+  [/^(?:web[_-]?search|search|grep|glob)(?:[_-]?(?:files?|web))?$/i, "Search"],
 ];
 
 const TARGET_KEYS = [
@@ -46,11 +50,9 @@ export function summarizeApprovalRequest(request: unknown, changedFile?: string)
   const fields = asRecord(request);
   // Our own agent's tools carry this prefix, which means nothing to a person.
   const tool = nullableString(fields.tool)?.trim().replace(/^znv_/, "");
-  const target = wholeTarget(fields.arguments) ?? changedFile;
+  const target = (wholeTarget(fields.arguments) ?? changedFile)?.trim();
   if (!tool || target === undefined) return null;
   const verb = VERBS.find(([pattern]) => pattern.test(tool))?.[1] ?? tool.replace(/[_-]+/g, " ");
-  // On one line, a second command would pass for arguments or a comment of the first.
-  if (/[\r\n]/.test(target.trim())) return null;
   // Behind the verb, a leading PASSWORD=… would no longer be recognised as an assignment.
   if (containsSensitiveValue(target)) return null;
   return cleanApprovalText(target ? `${verb}: ${target}` : verb);

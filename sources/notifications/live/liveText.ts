@@ -9,8 +9,11 @@ export const MAX_LIVE_ID_LENGTH = 160;
 
 const MAX_LIVE_TEXT = 80;
 const INVISIBLE_CHARACTERS = /[\p{Cc}\u200B-\u200D\u2060\uFEFF]/gu;
-/** A Latin letter in one word with another script's, which may look like a Latin one. */
-const MIXED_SCRIPTS = /(?=\S*\p{Script=Latin})\S*[^\P{L}\p{Script=Latin}]/u;
+/**
+ * A Latin letter in one word with a character that may pass for another one: a letter of another
+ * script, a phonetic "ɡ", or a "∕" that does not end a host's name.
+ */
+const MIXED_WORD = /(?=\S*\p{Script=Latin})\S*[^\s!-~À-ÖØ-öø-ƿǄ-ɏḀ-ỿ]/u;
 
 export function isLiveId(id: string): boolean {
   return id.length <= MAX_LIVE_ID_LENGTH && /^[\w.:-]+$/.test(id);
@@ -30,10 +33,12 @@ export function cleanText(text: string, fallback: string, limit = MAX_LIVE_TEXT)
 
 /** Null unless the text can be shown whole and as it is: the user must read what they approve. */
 export function cleanApprovalText(text: string): string | null {
-  const line = toOneLine(text);
+  const line = text.trim().replace(/[ \t]+/g, " ");
   const fits = line !== "" && line.length <= ZANVO_LIVE_MAX_APPROVAL_TEXT;
   // The patterns are slow on long texts, so the length comes first.
-  if (!fits || MIXED_SCRIPTS.test(line) || spellOutHidden(text) !== text) return null;
+  if (!fits || MIXED_WORD.test(line) || spellOutHidden(line) !== line) return null;
+  // On one line, a second command would pass for arguments or a comment of the first.
+  if (toOneLine(line) !== line) return null;
   return containsSensitiveValue(line) ? null : line;
 }
 
