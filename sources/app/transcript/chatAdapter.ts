@@ -13,6 +13,7 @@ import { keepSettledTurns } from "@zanvo/zoda/projection/settledTurns";
 import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
+import { withSubagentsTogether } from "./subagentOrder";
 import { type TurnOnScreen, watchTurn, withUnfinishedText } from "./turnOnScreen";
 
 const NO_MESSAGES: readonly StoreMessage[] = [];
@@ -101,7 +102,7 @@ const withUniqueIds = keepSettledTurns<StoreMessage, readonly StoreMessage[], un
       taken.add(id);
       return id === message.id ? message : { ...message, id };
     });
-    return before.concat(rows);
+    return before.concat(withSubagentsTogether(rows));
   },
 });
 
