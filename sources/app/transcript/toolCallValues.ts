@@ -4,6 +4,7 @@ import {
   formatAgentToolInputSummary,
 } from "@zanvo/zoda/agentChat";
 import {
+  asArray,
   asRecord,
   isFilledText,
   nullableString,
@@ -22,6 +23,7 @@ import { notableRow } from "@zanvo/zoda/projection/turns/notableRows";
 import { ordinaryToolTitle } from "@zanvo/zoda/projection/turns/toolTitles";
 import {
   commandOf,
+  firstFilledField,
   namesInput,
   recordOf,
   resultTextOf,
@@ -47,6 +49,9 @@ const TOOLS_BY_KIND = {
   search: ["znv_grep", "znv_glob", "Grep", "Glob"],
   list: ["znv_ls"],
 };
+
+export const TASK_LIST_TOOL = "znv_todo";
+export const SUBAGENT_TOOL = "Task";
 
 type ToolKind = keyof typeof TOOLS_BY_KIND;
 
@@ -78,14 +83,77 @@ export function requestedInput({ input, permission }: StoreToolCall): unknown {
 export function toolTitle(tool: StoreToolCall): string {
   if (tool.name === PLAN_REVIEW_TOOL) return "Review the plan";
   const { input } = tool;
+  if (tool.name === TASK_LIST_TOOL) return taskListTitle(tasksOf(input));
+  if (tool.name === SUBAGENT_TOOL) return subagentTitle(recordOf(input));
   const kind = toolKindOf(tool.name);
   const title =
-    (kind === "command" && notableTitle(tool)) || (kind && ordinaryToolTitle(kind, input));
+    (kind === "command" && (notableTitle(tool) || commandTitle(input))) ||
+    (kind && ordinaryToolTitle(kind, withShortFolder(kind, input)));
   if (title) return title;
   // An attachment describes itself; any other description is the agent's claim and stays in the body.
   if (tool.name === "file" && typeof tool.description === "string") return tool.description;
   const name = tool.name.replace(/^znv_/, "").replaceAll("_", " ");
   return [capitalized(name), formatAgentToolInputSummary(input)].join(" ").trim();
+}
+
+/** The other kinds name only the file. */
+function withShortFolder(kind: ToolKind, input: unknown): unknown {
+  const path = kind === "search" || kind === "list" ? filePathOf(input) : null;
+  if (path === null) return input;
+  const { name, folders } = splitPath(path);
+  return { ...recordOf(input), path: shortFolder([...folders, name]).join() };
+}
+
+export interface Task {
+  readonly text: string;
+  readonly status: "completed" | "in_progress" | "pending";
+}
+
+export function tasksOf(input: unknown): Task[] {
+  return asArray(recordOf(input).todos).flatMap((entry) => {
+    const { content, status } = asRecord(entry);
+    if (!isFilledText(content)) return [];
+    const isBegun = status === "completed" || status === "in_progress";
+    return [{ text: content.trim(), status: isBegun ? status : "pending" }];
+  });
+}
+
+function taskListTitle(tasks: readonly Task[]): string {
+  if (tasks.length === 0) return "Tasks";
+  const done = tasks.filter(({ status }) => status === "completed").length;
+  const current = tasks.find(({ status }) => status === "in_progress");
+  const progress = `${done} of ${tasks.length} tasks done`;
+  return current ? `${progress}, now: ${current.text}` : progress;
+}
+
+function subagentTitle({ description, prompt }: UnknownRecord): string {
+  const job = [description, prompt]
+    .find(isFilledText)
+    ?.trim()
+    .split("\n", 1)[0]
+    ?.replaceAll("`", "");
+  return job ? `Sub-agent: ${job}` : "Sub-agent";
+}
+
+/** An agent can hand a command's arguments and environment over apart from it. */
+export function commandLineOf(input: unknown): string | null {
+  const command = commandWithArguments(input);
+  const env = Object.entries(asRecord(recordOf(input).env));
+  return command && [...env.map(([name, value]) => `${name}=${quoted(value)}`), command].join(" ");
+}
+
+function commandWithArguments(input: unknown): string | null {
+  const command = commandOf(input);
+  return command && [command, ...asArray(recordOf(input).args).map(quoted)].join(" ");
+}
+
+function quoted(value: unknown): string {
+  const text = typeof value === "string" ? value : (stringifyJson(value) ?? "");
+  return /^[\w@%+=:,./-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`;
+}
+
+function commandTitle(input: unknown): string | null {
+  return ordinaryToolTitle("command", { command: commandWithArguments(input) });
 }
 
 /** Most notable titles are in the past tense; only tests and builds can also report a failure. */
@@ -155,6 +223,7 @@ export interface FileEdit {
 export const MAX_DIFFS = 100;
 
 const PATH_FIELDS = ["path", "file_path", "filePath"];
+const SHOWN_FOLDERS = 2;
 const OLD_TEXT_FIELDS = ["old_string", "oldText"];
 const NEW_TEXT_FIELDS = ["new_string", "newText", "content"];
 const CHANGE_FIELDS = [...PATH_FIELDS, ...OLD_TEXT_FIELDS, ...NEW_TEXT_FIELDS];
@@ -172,6 +241,26 @@ export function fileEdits(input: unknown): FileEdit[] {
   if (!isFilledText(path) || otherPaths.length > 0) return [];
   const edits = changes.flatMap((change) => fileEdit(path.trim(), change) ?? []);
   return edits.length === changes.length ? edits : [];
+}
+
+export function filePathOf(input: unknown): string | null {
+  return firstFilledField(recordOf(input), ...PATH_FIELDS);
+}
+
+/** Begins with the file's name, since a line that is too narrow cuts the end. */
+export function nameBeforeFolder(path: string): string {
+  const { name, folders } = splitPath(path);
+  return [name, ...shortFolder(folders)].join(" · ");
+}
+
+export function splitPath(path: string) {
+  const folders = path.split(/[/\\]/).filter((segment) => segment !== "");
+  return { name: folders.pop() ?? path, folders };
+}
+
+/** The innermost folders; empty for a path without any. */
+export function shortFolder(folders: readonly string[]): string[] {
+  return folders.length > 0 ? [folders.slice(-SHOWN_FOLDERS).join("/")] : [];
 }
 
 /** Whether the diffs of these edits show every field of the input. */

@@ -11,15 +11,11 @@ import {
   type AgentToolRendererOptions,
   type AgentToolViewProps,
   adaptAgentToolViewComponent,
+  useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
 import { isFilledText, nullableString, textOf } from "@zanvo/zoda/lib/records";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
-import {
-  commandOf,
-  namesInput,
-  recordOf,
-  resultTextOf,
-} from "@zanvo/zoda/projection/turns/toolValues";
+import { namesInput, recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import {
@@ -29,17 +25,23 @@ import {
   type ReactNode,
   useContext,
 } from "react";
-import { ScrollView, View } from "react-native";
+import { ScrollView, Text, View } from "react-native";
 import { CodeBlock, CodePanel, CodeText } from "./codeBlock";
 import { FieldList } from "./fieldList";
 import { inputFields } from "./inputFields";
 import { byPosition } from "./markdownText";
 import { MarkdownView } from "./markdownView";
+import { TaskList } from "./taskList";
 import {
+  commandLineOf,
   commandOutput,
   fileEdits,
   MAX_DIFFS,
+  nameBeforeFolder,
   outputText,
+  SUBAGENT_TOOL,
+  TASK_LIST_TOOL,
+  tasksOf,
   toolKindOf,
   toolTitle,
 } from "./toolCallValues";
@@ -53,7 +55,7 @@ export const StartsOpen = createContext(false);
 function CommandView({ tool }: AgentToolViewProps): ReactElement {
   const { input } = tool;
   const startsOpen = useContext(StartsOpen);
-  const command = commandOf(input);
+  const command = commandLineOf(input);
   if (command === null) return <OneLineView tool={tool} />;
   return (
     <AgentCommandDisclosure
@@ -100,6 +102,7 @@ function EditView({ tool }: AgentToolViewProps): ReactNode {
     <AgentDiffDisclosure
       part={`edit ${index}`}
       {...edit}
+      filePath={nameBeforeFolder(edit.filePath)}
       kindLabel={isWholeFile ? "write" : replacesAll ? "replace all" : "edit"}
       showLineNumbers={isWholeFile}
       defaultExpanded={startsOpen}
@@ -130,8 +133,12 @@ function OneLineView({ tool }: AgentToolViewProps): ReactElement {
 
 function oneLineBody(tool: StoreToolCall): ReactNode {
   const { input } = tool;
-  const { plan } = recordOf(input);
+  const { plan, prompt } = recordOf(input);
   if (tool.name === PLAN_REVIEW_TOOL && isFilledText(plan)) return <MarkdownView text={plan} />;
+  const tasks = tool.name === TASK_LIST_TOOL ? tasksOf(input) : [];
+  if (tasks.length > 0 && tool.state !== "error") return <TaskList tasks={tasks} />;
+  if (tool.name === SUBAGENT_TOOL && isFilledText(prompt) && tool.state !== "error")
+    return <SubagentJob prompt={prompt} report={outputText(tool.result)} />;
   const request = isDescribedByTitle(tool.name) ? null : inputBody(input);
   const output = outputText(tool.result);
   const outcome =
@@ -145,6 +152,25 @@ function oneLineBody(tool: StoreToolCall): ReactNode {
     <View style={{ gap: SPACING.s }}>
       {request}
       {outcome}
+    </View>
+  );
+}
+
+function SubagentJob({
+  prompt,
+  report,
+}: {
+  readonly prompt: string;
+  readonly report: string;
+}): ReactElement {
+  const { colors, typography } = useAgentUiTheme();
+  const label = [typography.label, { fontSize: 12, color: colors.textSecondary }];
+  return (
+    <View style={{ gap: SPACING.s }}>
+      <Text style={label}>Asked</Text>
+      <MarkdownView text={prompt} />
+      {report !== "" && <Text style={[label, { marginTop: SPACING.s }]}>Reported</Text>}
+      {report !== "" && <MarkdownView text={report} />}
     </View>
   );
 }

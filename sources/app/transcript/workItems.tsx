@@ -7,10 +7,8 @@ import {
   AgentReasoningDisclosure,
   AgentReasoningText,
   AgentToolBurstBlock,
-  type AgentToolCallMessage,
   AgentToolGroupBlock,
   type AgentTurnWork,
-  getAgentMixedToolsLabel,
   getAgentMixedToolsStatus,
   isDisplayGroup,
   isToolCallMessage,
@@ -28,6 +26,7 @@ import { StyleSheet, View } from "react-native";
 import { MarkdownView } from "./markdownView";
 import { ToolCall } from "./toolCall";
 import { renderChevron, ToolRail } from "./toolRail";
+import { callsOf, entriesOf, workTitle } from "./workCalls";
 
 export interface WorkItemProps {
   readonly item: AgentDisplayItem;
@@ -67,11 +66,7 @@ function TurnWork({
   return (
     <AgentDisclosureOwner value={identityOf(work)}>
       <ToolRail status="work">
-        <AgentToolGroupBlock
-          bare
-          title={getAgentMixedToolsLabel({ items: calls })}
-          renderChevron={renderChevron}
-        >
+        <AgentToolGroupBlock bare title={workTitle(calls)} renderChevron={renderChevron}>
           <View style={styles.folded}>
             <WorkLines items={work.items} opensBursts />
           </View>
@@ -121,24 +116,6 @@ function WorkLines({
   return items.flatMap(linesOf).map((line) => <WorkItem key={identityOf(line)} item={line} />);
 }
 
-function callsOf(item: AgentDisplayItem): AgentToolCallMessage[] {
-  if (isDisplayGroup(item)) return entriesOf(item).flatMap(callsOf);
-  return isToolCallMessage(item) ? [item] : [];
-}
-
-function entriesOf(group: AgentDisplayGroup): readonly AgentDisplayItem[] {
-  switch (group.kind) {
-    case "reasoning-step":
-      return [group.thinking, ...group.tools];
-    case "tool-step":
-      return [group.message, ...group.tools];
-    case "grouped-tools":
-      return group.tools;
-    default:
-      return group.items;
-  }
-}
-
 /** Unlike a group's own id, it stays the same when the group becomes part of another one. */
 function identityOf(item: AgentDisplayItem): string {
   return isDisplayGroup(item) ? `${item.kind}:${turnWorkLeadMessage(item)?.id}` : item.id;
@@ -152,7 +129,7 @@ function FoldedCalls({ group }: { readonly group: AgentDisplayGroup }): ReactEle
     <ToolRail status={status === "completed" && wasStopped ? "stopped" : status}>
       <AgentToolBurstBlock
         bare
-        title={getAgentMixedToolsLabel(calls)}
+        title={workTitle(calls.items)}
         tools={entriesOf(group)}
         keyExtractor={identityOf}
         renderTool={renderEntry}

@@ -1,0 +1,64 @@
+/** The tool calls inside the groups of a transcript, and the line that sums them up. */
+import {
+  type AgentDisplayGroup,
+  type AgentDisplayItem,
+  type AgentToolCallMessage,
+  friendlyAgentToolGroupLabel,
+  isDisplayGroup,
+  isToolCallMessage,
+} from "@zanvo/zoda/agentChat";
+import { QUESTION_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import { filePathOf, SUBAGENT_TOOL, TASK_LIST_TOOL, toolKindOf } from "./toolCallValues";
+
+export function entriesOf(group: AgentDisplayGroup): readonly AgentDisplayItem[] {
+  switch (group.kind) {
+    case "reasoning-step":
+      return [group.thinking, ...group.tools];
+    case "tool-step":
+      return [group.message, ...group.tools];
+    case "grouped-tools":
+      return group.tools;
+    default:
+      return group.items;
+  }
+}
+
+export function callsOf(item: AgentDisplayItem): AgentToolCallMessage[] {
+  if (isDisplayGroup(item)) return entriesOf(item).flatMap(callsOf);
+  return isToolCallMessage(item) ? [item] : [];
+}
+
+/** The shared labels know one tool of each kind; the built-in agent has others. */
+const LABELLED_TOOLS = {
+  command: "znv_bash",
+  read: "znv_read",
+  edit: "Edit",
+  search: "znv_grep",
+  list: "znv_ls",
+};
+
+/** What changed something comes first, since a narrow screen cuts the end. */
+const FIRST_LABELLED = [LABELLED_TOOLS.edit, LABELLED_TOOLS.command];
+
+/** Like "Edited 12 files, Ran 3 commands". */
+export function workTitle(calls: readonly AgentToolCallMessage[]): string {
+  const subjects = new Map(FIRST_LABELLED.map((name) => [name, new Set<string>()]));
+  for (const { id, tool } of calls) {
+    const kind = toolKindOf(tool.name);
+    const name = kind ? LABELLED_TOOLS[kind] : tool.name;
+    // Several edits of one file are one edited file.
+    const isAboutFile = kind === "edit" || kind === "read";
+    const subject = (isAboutFile && filePathOf(tool.input)) || id;
+    subjects.set(name, (subjects.get(name) ?? new Set()).add(subject));
+  }
+  return Array.from(subjects, ([name, { size }]) => (size > 0 ? labelOf(name, size) : ""))
+    .filter(Boolean)
+    .join(", ");
+}
+
+function labelOf(toolName: string, count: number): string {
+  if (toolName === TASK_LIST_TOOL) return "Updated the tasks";
+  const noun = { [SUBAGENT_TOOL]: "sub-agent", [QUESTION_TOOL]: "question" }[toolName];
+  if (noun) return `Asked ${count} ${noun}${count === 1 ? "" : "s"}`;
+  return friendlyAgentToolGroupLabel(toolName, count);
+}
