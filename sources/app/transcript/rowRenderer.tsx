@@ -3,6 +3,7 @@ import {
   type AgentChatMessage,
   AgentDisclosureOwner,
   type AgentDisplayItem,
+  AgentInlineToolFrame,
   type AgentMessageActionArgs,
   AgentMessageBody,
   type AgentMessageRenderArgs,
@@ -10,19 +11,32 @@ import {
   type AgentMessageRowRenderArgs,
   AgentTimelineDivider,
   AgentTimelineEvent,
+  AgentToolGroupBlock,
   agentMessageRowStyles,
   isDisplayGroup,
   isTurnWork,
   turnWorkLeadMessage,
 } from "@zanvo/zoda/agentChat";
+import { asRecord, textOf } from "@zanvo/zoda/lib/records";
 import { IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type KeyboardEvent, memo, type ReactElement, type ReactNode, useRef } from "react";
+import {
+  createContext,
+  type KeyboardEvent,
+  memo,
+  type ReactElement,
+  type ReactNode,
+  useContext,
+  useRef,
+} from "react";
 import { StyleSheet, View } from "react-native";
 import { useActionStop } from "./actionStops";
+import { EditedFilesCard } from "./editedFilesCard";
+import { endedTurn } from "./endedTurns";
 import { MarkdownView } from "./markdownView";
 import { SpeakerFrame } from "./speakerFrame";
+import { renderChevron, ToolRail } from "./toolRail";
 import { TRANSCRIPT_MAX_WIDTH, useTranscriptContext } from "./transcriptContext";
 import type { ForkControl } from "./useFork";
 import { UserBubble } from "./userBubble";
@@ -36,9 +50,12 @@ export function renderMessage({
 }: AgentMessageRenderArgs): ReactNode {
   const { messageIsContinuation: isContinuation, messageShowFooter: showFooter } = itemState;
   const item = turnWork ?? message;
+  const turn = endedTurn(item, state);
   if (isDisplayGroup(item)) {
     return (
-      <WorkRow item={item} isLive={itemState.workIsLive} {...{ isContinuation, showFooter }} />
+      <EndedTurn value={turn}>
+        <WorkRow item={item} isLive={itemState.workIsLive} {...{ isContinuation, showFooter }} />
+      </EndedTurn>
     );
   }
   const isBusy = Boolean(state.session?.thinking || state.session?.turnInFlight);
@@ -46,16 +63,26 @@ export function renderMessage({
   const isUser = item.kind === "user-text";
   const isForkPoint = isAnswer || (isUser && !(isBusy && itemState.isLastInList));
   return (
-    <AgentMessageRow
-      {...MESSAGE_RENDERERS}
-      message={item}
-      isContinuation={isContinuation}
-      showFooter={showFooter || isUser}
-      maxWidth={TRANSCRIPT_MAX_WIDTH}
-      renderAgentText={isAnswer ? renderAnswer : renderAgentText}
-      renderActions={isForkPoint ? renderForkAction : undefined}
-    />
+    <EndedTurn value={turn}>
+      <AgentMessageRow
+        {...MESSAGE_RENDERERS}
+        message={item}
+        isContinuation={isContinuation}
+        showFooter={showFooter || isUser}
+        maxWidth={TRANSCRIPT_MAX_WIDTH}
+        renderAgentText={isAnswer ? renderAnswer : renderAgentText}
+        renderActions={isForkPoint ? renderForkAction : undefined}
+      />
+    </EndedTurn>
   );
+}
+
+/** What happened in the turn that ends with this row; empty in all other rows. */
+const EndedTurn = createContext<readonly AgentDisplayItem[]>([]);
+
+function TurnSummary(): ReactNode {
+  const items = useContext(EndedTurn);
+  return items.length > 0 && <EditedFilesCard items={items} />;
 }
 
 const WorkRow = memo(function WorkRow({
@@ -68,12 +95,15 @@ const WorkRow = memo(function WorkRow({
   readonly isContinuation: boolean;
   readonly showFooter: boolean;
 }) {
-  const message = (isTurnWork(item) && item.answer) || turnWorkLeadMessage(item);
+  const answer = isTurnWork(item) ? item.answer : undefined;
+  const message = answer ?? turnWorkLeadMessage(item);
   return (
     <View style={agentMessageRowStyles.row}>
       <View style={[agentMessageRowStyles.content, styles.column]}>
         <SpeakerFrame {...frame} message={message}>
+          {answer && <TurnSummary />}
           <WorkItem item={item} isLive={isLive} />
+          {!answer && <TurnSummary />}
         </SpeakerFrame>
       </View>
     </View>
@@ -87,21 +117,31 @@ function framed(
   return <SpeakerFrame {...{ message, isContinuation, showFooter }}>{content}</SpeakerFrame>;
 }
 
-function renderAgentText(
-  row: AgentMessageRowRenderArgs,
-  leavesRoomForActions = false,
-): ReactElement {
-  return framed(
-    row,
-    <AgentMessageBody style={leavesRoomForActions && styles.besideActions}>
-      <MarkdownView text={row.message.text ?? ""} />
-    </AgentMessageBody>,
-  );
+function renderAgentText(row: AgentMessageRowRenderArgs): ReactElement {
+  return framed(row, <AgentText message={row.message} />);
 }
 
 /** Without a header, the fork button would lie over the answer's first line. */
 function renderAnswer(row: AgentMessageRowRenderArgs): ReactElement {
-  return renderAgentText(row, row.isContinuation);
+  return framed(row, <AgentText message={row.message} isBesideFork={row.isContinuation} />);
+}
+
+function AgentText({
+  message: { text, seq },
+  isBesideFork = false,
+}: {
+  readonly message: AgentChatMessage;
+  readonly isBesideFork?: boolean;
+}): ReactElement {
+  const offersFork = useForkAt(seq) !== null;
+  return (
+    <>
+      <AgentMessageBody style={isBesideFork && offersFork && styles.besideActions}>
+        <MarkdownView text={text ?? ""} />
+      </AgentMessageBody>
+      <TurnSummary />
+    </>
+  );
 }
 
 const MESSAGE_RENDERERS = {
@@ -112,7 +152,14 @@ const MESSAGE_RENDERERS = {
         <UserBubble text={row.message.text ?? ""} />
       </AgentDisclosureOwner>,
     ),
-  renderToolCall: (row: AgentMessageRowRenderArgs) => framed(row, <WorkItem item={row.message} />),
+  renderToolCall: (row: AgentMessageRowRenderArgs) =>
+    framed(
+      row,
+      <>
+        <WorkItem item={row.message} />
+        <TurnSummary />
+      </>,
+    ),
   renderAgentEvent: ({ message }: AgentMessageRowRenderArgs) =>
     isWarning(message) ? (
       renderNotice(message, "warning")
@@ -120,9 +167,37 @@ const MESSAGE_RENDERERS = {
       <AgentTimelineEvent>{message.text}</AgentTimelineEvent>
     ),
   renderAgentError: ({ message }: AgentMessageRowRenderArgs) => renderNotice(message, "danger"),
-  renderSystem: ({ message: { text } }: AgentMessageRowRenderArgs) =>
-    text ? <AgentTimelineDivider label={text} numberOfLines={6} /> : null,
+  renderSystem: ({ message: { id, text, content } }: AgentMessageRowRenderArgs) => {
+    if (!text) return null;
+    const plan = textOf(asRecord(content), "plan");
+    if (plan === null) return <AgentTimelineDivider label={text} numberOfLines={6} />;
+    return (
+      <AgentDisclosureOwner value={id}>
+        <AnsweredPlan outcome={text} plan={plan} />
+      </AgentDisclosureOwner>
+    );
+  },
 };
+
+function AnsweredPlan({
+  outcome,
+  plan,
+}: {
+  readonly outcome: string;
+  readonly plan: string;
+}): ReactElement {
+  return (
+    <AgentInlineToolFrame>
+      <ToolRail status="plan">
+        <AgentToolGroupBlock bare title={outcome} renderChevron={renderChevron}>
+          <View style={styles.plan}>
+            <MarkdownView text={plan} />
+          </View>
+        </AgentToolGroupBlock>
+      </ToolRail>
+    </AgentInlineToolFrame>
+  );
+}
 
 function isWarning({ servicePresentation, providerStatus }: AgentChatMessage): boolean {
   return servicePresentation === "warning" || providerStatus !== undefined;
@@ -144,8 +219,13 @@ function renderForkAction({
 }
 
 function ForkAction({ seq }: { readonly seq: number }): ReactNode {
+  const fork = useForkAt(seq);
+  return fork && <ForkButton seq={seq} fork={fork} />;
+}
+
+function useForkAt(seq: number | null): ForkControl | null {
   const { fork } = useTranscriptContext();
-  return fork && seq < fork.limit ? <ForkButton seq={seq} fork={fork} /> : null;
+  return fork && seq !== null && seq < fork.limit ? fork : null;
 }
 
 function ForkButton({ seq, fork }: { readonly seq: number; readonly fork: ForkControl }) {
@@ -178,5 +258,6 @@ const styles = StyleSheet.create({
   column: { maxWidth: TRANSCRIPT_MAX_WIDTH },
   besideActions: { paddingRight: 32 },
   notice: { paddingHorizontal: SPACING.xl, paddingVertical: SPACING.sm },
+  plan: { paddingHorizontal: SPACING.m, paddingBottom: SPACING.m },
   actions: { paddingTop: byDensity(SPACING.sm, SPACING.xxs), paddingRight: SPACING.md },
 });

@@ -16,6 +16,7 @@ const MARKS: Readonly<Record<string, { readonly label: string; readonly glyph?: 
   waiting: { label: "Waiting for permission", glyph: "shield" },
   asking: { label: "Waiting for your answer", glyph: "circle-question-mark" },
   stopped: { label: "Stopped", glyph: "circle-stop" },
+  plan: { label: "Plan", glyph: "list-checks" },
   work: { label: "Finished work", glyph: "layers" },
 };
 const UNKNOWN_MARK = { label: "Outcome unknown", glyph: "circle-question-mark" };

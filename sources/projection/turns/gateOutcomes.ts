@@ -1,10 +1,12 @@
 /** What stands in a transcript in the place of a gate: a plan review, one line on the answer, or nothing. */
 
+import { textOf } from "@zanvo/zoda/lib/records";
 import { capitalized, collapseWhitespace } from "@zanvo/zoda/lib/text";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { PLAN_REVIEW_TOOL } from "../messages/sessionEnvelope";
 import { guardedToolOfGateId } from "./gateIds";
 import type { ToolCallGroup, ToolMessage } from "./toolCallGroups";
+import { recordOf } from "./toolValues";
 
 const EXPIRY_REASON = /approval (?:request )?expired/i;
 const MAX_REASON_LENGTH = 160;
@@ -42,6 +44,7 @@ export function mergeGate(group: ToolCallGroup, name: string): StoreMessage | nu
 
   const outcome = isPlanReview ? planOutcome(answer) : refusal(answer, guardedToolName(group));
   const text = withReason(outcome, answer?.reason ?? "");
+  const plan = isPlanReview ? textOf(recordOf(start?.tool.input), "plan") : null;
   const { tool: _tool, ...message } = base;
   return {
     ...message,
@@ -49,7 +52,7 @@ export function mergeGate(group: ToolCallGroup, name: string): StoreMessage | nu
     role: "system",
     createdAt: end.createdAt,
     text,
-    content: { type: "text", text },
+    content: { type: "text", text, ...(plan !== null && { plan }) },
   };
 }
 

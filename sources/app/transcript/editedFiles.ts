@@ -1,0 +1,88 @@
+/** Gathers what a turn changed in each file from the calls that changed it. */
+import { type AgentToolCallMessage, calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
+import type { AgentEditedFileRow } from "@zanvo/zoda/agentTools/disclosures/editedFileRow";
+import { textOf } from "@zanvo/zoda/lib/records";
+import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import {
+  type FileEdit,
+  fileEdits,
+  filePathOf,
+  shortFolder,
+  splitPath,
+  toolKindOf,
+} from "./toolCallValues";
+
+export interface EditedFile extends AgentEditedFileRow {
+  /** In the order in which the agent made them. */
+  readonly changes: readonly FileChange[];
+}
+
+/** An edit, or the lines of a patch. */
+export type FileChange = FileEdit | string;
+
+const PATCHED_FILE = /^(?:\*\*\* (?:Add|Update|Delete) File: |\+\+\+ (?:b\/)?)(.+)$/;
+
+export interface EditedFiles {
+  /** Their paths lack the folder that they share. */
+  readonly files: readonly EditedFile[];
+  readonly title: string;
+}
+
+export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFiles {
+  const changes = new Map<string, FileChange[]>();
+  const add = (path: string, change: FileChange) =>
+    changes.set(path, [...(changes.get(path) ?? []), change]);
+  for (const { tool } of calls) {
+    if (tool.state !== "completed" || toolKindOf(tool.name) !== "edit") continue;
+    for (const edit of fileEdits(tool.input)) add(edit.filePath, edit);
+    const patch = textOf(recordOf(tool.input), "patch");
+    if (patch === null) continue;
+    const patched = patchedFiles(patch);
+    const path = filePathOf(tool.input);
+    if (path !== null && patched.size < 2) add(path, patch);
+    else for (const [file, lines] of patched) add(file, lines.join("\n"));
+  }
+  const shared = sharedFolders([...changes.keys()]);
+  const files = Array.from(changes, ([path, ofFile]) => {
+    const { name, folders } = splitPath(path);
+    const stats = ofFile.map(statsOf);
+    return {
+      key: path,
+      // A line that is too narrow cuts the end.
+      filePath: [name, folders.slice(shared.length).join("/")].filter(Boolean).join(" · "),
+      additions: stats.reduce((sum, { additions }) => sum + additions, 0),
+      deletions: stats.reduce((sum, { deletions }) => sum + deletions, 0),
+      changes: ofFile,
+    };
+  });
+  const count = `Edited ${files.length} ${files.length === 1 ? "file" : "files"}`;
+  return { files, title: [count, ...shortFolder(shared)].join(" in ") };
+}
+
+function sharedFolders(paths: readonly string[]): string[] {
+  const [first = [], ...others] = paths.map((path) => splitPath(path).folders);
+  const end = first.findIndex((folder, index) => others.some((other) => other[index] !== folder));
+  return end === -1 ? first : first.slice(0, end);
+}
+
+function patchedFiles(patch: string): Map<string, string[]> {
+  const files = new Map<string, string[]>();
+  let lines: string[] = [];
+  for (const line of patch.split("\n")) {
+    const path = PATCHED_FILE.exec(line)?.[1]?.trim();
+    if (path) {
+      lines = files.get(path) ?? [];
+      files.set(path, lines);
+    } else lines.push(line);
+  }
+  return files;
+}
+
+function statsOf(change: FileChange) {
+  if (typeof change !== "string") return calculateUnifiedDiff(change.oldText, change.newText).stats;
+  const lines = change.split("\n");
+  return {
+    additions: lines.filter((line) => /^\+(?!\+\+ )/.test(line)).length,
+    deletions: lines.filter((line) => /^-(?!-- )/.test(line)).length,
+  };
+}

@@ -1,0 +1,64 @@
+import {
+  AgentDiffContainer,
+  AgentDisclosureOwner,
+  type AgentDisplayItem,
+  AgentEditedFilesSummary,
+} from "@zanvo/zoda/agentChat";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { memo, type ReactNode, useMemo } from "react";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { CodeText } from "./codeBlock";
+import { type EditedFile, editedFilesOf, type FileChange } from "./editedFiles";
+import { byPosition } from "./markdownText";
+import { renderChevron } from "./toolRail";
+import { callsOf } from "./workCalls";
+
+const MAX_DIFF_HEIGHT = 360;
+
+/** The files that a finished turn changed. A lone edit is a line of its own, which says the same. */
+export const EditedFilesCard = memo(
+  function EditedFilesCard({ items }: { readonly items: readonly AgentDisplayItem[] }): ReactNode {
+    const palette = useZodaTheme();
+    const calls = useMemo(() => items.flatMap(callsOf), [items]);
+    const { files, title } = useMemo(() => editedFilesOf(calls), [calls]);
+    if (files.length === 0 || calls.length === 1) return null;
+    return (
+      <AgentDisclosureOwner value={`files:${items[0]?.id}`}>
+        <View style={styles.card}>
+          <AgentEditedFilesSummary
+            files={files}
+            title={title}
+            initiallyExpanded={false}
+            showReviewButton={false}
+            colors={{ added: palette.success }}
+            renderChevron={({ expanded }) => renderChevron({ expanded, disabled: false })}
+            renderDiff={renderChanges}
+          />
+        </View>
+      </AgentDisclosureOwner>
+    );
+  },
+  (previous, next) =>
+    previous.items.length === next.items.length &&
+    previous.items.every((item, index) => item === next.items[index]),
+);
+
+function renderChanges({ row }: { readonly row: EditedFile }): ReactNode {
+  return (
+    <ScrollView nestedScrollEnabled tabIndex={0} style={styles.changes}>
+      {byPosition(row.changes, renderChange)}
+    </ScrollView>
+  );
+}
+
+function renderChange(change: FileChange): ReactNode {
+  if (typeof change === "string") return <CodeText text={change} />;
+  const { oldText, newText, isWholeFile } = change;
+  return <AgentDiffContainer oldText={oldText} newText={newText} showLineNumbers={isWholeFile} />;
+}
+
+const styles = StyleSheet.create({
+  card: { marginVertical: SPACING.sm },
+  changes: { maxHeight: MAX_DIFF_HEIGHT },
+});

@@ -1,0 +1,30 @@
+/** Finds the row that ends a turn, below which the turn as a whole is summed up. */
+import {
+  type AgentDisplayItem,
+  type AgentDisplaySnapshot,
+  isAgentOutput,
+  turnWorkLeadMessage,
+} from "@zanvo/zoda/agentChat";
+
+type Items = readonly AgentDisplayItem[];
+
+const NOTHING: Items = [];
+
+/** All that the agents did in the turn that ends with this item; nothing for any other item. */
+export function endedTurn(item: AgentDisplayItem, { items, session }: AgentDisplaySnapshot): Items {
+  const turn = turnOf(item);
+  if (turn === null) return NOTHING;
+  // The rows on the page are mostly the newest, and each is asked about whenever another arrives.
+  const position = items.lastIndexOf(item);
+  let next = position + 1;
+  while (next < items.length && turnOf(items[next]) === null) next += 1;
+  const isBusy = Boolean(session?.thinking || session?.turnInFlight);
+  if (next < items.length ? turnOf(items[next]) === turn : isBusy) return NOTHING;
+  let before = position - 1;
+  while (before >= 0 && [turn, null].includes(turnOf(items[before]))) before -= 1;
+  return items.slice(before + 1, position + 1).filter((other) => turnOf(other) === turn);
+}
+
+function turnOf(item: AgentDisplayItem | undefined): string | null {
+  return (item && isAgentOutput(item) && turnWorkLeadMessage(item)?.turn) || null;
+}
