@@ -70,7 +70,7 @@ const styles = StyleSheet.create({
   console: { padding: 10, gap: 6 },
   commandLine: { flexDirection: "row", gap: 8 },
   prompt: { fontWeight: "700" },
-  command: { flex: 1 },
+  command: { flex: 1, minWidth: 0 },
   output: { maxHeight: 300, flexGrow: 0 },
   empty: { fontStyle: "italic" },
 });
