@@ -82,6 +82,30 @@ test("a newcomer starts a session, allows a command, and reads the answer and th
   await shows('export const greeting = "Hello";');
 });
 
+test("whoever only types gets two lines sent, the answer in sight, and a new session to type in", async () => {
+  await openClient({ width: 1000, height: 500 });
+  await createAccount(page);
+  for (const name of ["first", "second"]) {
+    await startSession();
+    // The later messages find the transcript scrolled.
+    for (let count = 1; count <= 3; count += 1) {
+      await page.keyboard.type(`echo ${name}`);
+      await page.keyboard.press("Shift+Enter");
+      await page.keyboard.type(`answer ${count}`);
+      await page.keyboard.press("Enter");
+      const answer = transcript().getByText(`${name}\nanswer ${count}`, { exact: true }).last();
+      await expect.poll(() => isInSight(answer), { timeout: 20_000 }).toBe(true);
+      await button(page, "Stop generating").waitFor({ state: "hidden" });
+    }
+  }
+});
+
+async function isInSight(target: Locator): Promise<boolean> {
+  const [place, frame] = [await target.boundingBox(), await transcript().boundingBox()];
+  if (!place || !frame) return false;
+  return place.y >= frame.y && place.y + place.height <= frame.y + frame.height;
+}
+
 test("a turn can be stopped, a queued message sent, and the conversation forked", async () => {
   await openClient();
   await createAccount(page);

@@ -115,7 +115,16 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
           <Notice
             live
             title={`${refusedFiles.every(isPicture) ? "Pictures" : "Files"} cannot be sent yet.`}
-            action={<Button label="Dismiss" size="sm" onPress={() => setRefusedFiles([])} />}
+            action={
+              <Button
+                label="Dismiss"
+                size="sm"
+                onPress={() => {
+                  setRefusedFiles([]);
+                  keepKeyboardFocus();
+                }}
+              />
+            }
           />
         )}
         {draft.isUnsaved && draft.text !== "" && (
