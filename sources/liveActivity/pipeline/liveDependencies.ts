@@ -2,6 +2,7 @@
 import { isLiveSessionNativeEligible } from "@zanvo/zoda/notifications/live/liveSessionRequest";
 import { liveNotificationModule, liveSurfacesModule } from "@zanvo/zoda/platform/liveModules";
 import type { LiveNotificationModule } from "@zanvo/zoda/platform/liveModules/liveModuleTypes";
+import { isZanvoLiveConnectionLost } from "./liveConnection";
 
 export interface ZanvoLiveDeps {
   /** Null switches the summary notification off. */
@@ -26,6 +27,7 @@ export const liveDependencies = {
     overrides.setSnapshot === undefined
       ? liveSurfacesModule()?.setSnapshot?.(text)
       : overrides.setSnapshot?.(text),
-  isEligible: (): boolean => overrides.isEligible?.() ?? isLiveSessionNativeEligible(),
+  isEligible: (): boolean =>
+    !isZanvoLiveConnectionLost() && (overrides.isEligible?.() ?? isLiveSessionNativeEligible()),
   now: (): number => overrides.now?.() ?? Date.now(),
 };

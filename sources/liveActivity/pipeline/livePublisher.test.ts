@@ -6,9 +6,11 @@ import {
   type FakeLiveModules,
   installLiveModules,
 } from "@zanvo/zoda/notifications/testing/liveModules";
+import { isTunnelUp } from "@zanvo/zoda/realtime/tunnelState";
 import { deferred } from "@zanvo/zoda/testing/deferred";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { zanvoLiveApprovalController } from "./liveApprovalController";
+import { watchZanvoLiveConnection } from "./liveConnection";
 import { configureZanvoLive } from "./liveDependencies";
 import {
   cancelZanvoLive,
@@ -143,4 +145,22 @@ test("an account switch stops the delivery under way and the one queued behind i
   await flushZanvoLive();
   expect(setSnapshot).toHaveBeenCalledOnce();
   expect(phone.summaries).toEqual([]);
+});
+
+test("the summary goes when the computer is out of reach for a minute, and returns with it", async () => {
+  onTestFinished(watchZanvoLiveConnection(republishZanvoLive));
+  onTestFinished(() => isTunnelUp.set(true));
+  const summaryAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    await flushZanvoLive();
+    return phone.summary?.tasks[0]?.id;
+  };
+  await publish("a");
+  isTunnelUp.set(false);
+  expect(await summaryAfter(59_999)).toBe("a");
+  expect(await summaryAfter(1)).toBeUndefined();
+  republishZanvoLive();
+  expect(await summaryAfter(5000)).toBeUndefined();
+  isTunnelUp.set(true);
+  expect(await summaryAfter(0)).toBe("a");
 });

@@ -31,7 +31,8 @@ import { useReadOwnerScope } from "../tasks/useReadOwnerScope";
 import { startZanvoLiveActionListener } from "./liveActions";
 import { projectZanvoLiveApprovals } from "./liveApprovalCandidates";
 import { zanvoLiveApprovalController } from "./liveApprovalController";
-import { eraseZanvoLive, publishZanvoLiveSnapshot } from "./livePublisher";
+import { watchZanvoLiveConnection } from "./liveConnection";
+import { eraseZanvoLive, publishZanvoLiveSnapshot, republishZanvoLive } from "./livePublisher";
 
 export type ZanvoLiveSnapshotOptions = Pick<ZanvoLiveSnapshotInput, "sessionDeepLink">;
 
@@ -46,8 +47,10 @@ export function useZanvoLiveSnapshot({
 
   useEffect(() => {
     const stopListening = startZanvoLiveActionListener();
+    const stopWatching = watchZanvoLiveConnection(republishZanvoLive);
     return () => {
       stopListening();
+      stopWatching();
       eraseZanvoLive();
     };
   }, []);
