@@ -1,6 +1,6 @@
 /** The downloaded mobile UI with the phone's libraries, talking to its computer through the tunnel. */
 import { readFileSync } from "node:fs";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { type LocalPlatform, startLocalPlatform } from "../../dev/platform/main";
 import { LOCAL_PLATFORM_PORT } from "../../tools/localSettings.mjs";
 import { createPhoneStorage } from "./expoModules";
@@ -9,6 +9,8 @@ import { eventually, phoneUser } from "./phoneUser";
 
 let platform: LocalPlatform;
 let phone: Phone;
+/** Called whenever the phone reads a transcript. */
+let onTranscriptRead = (): void => undefined;
 const { shows, press, fill, pairByCode } = phoneUser(() => phone);
 
 beforeAll(async () => {
@@ -16,6 +18,14 @@ beforeAll(async () => {
     port: LOCAL_PLATFORM_PORT,
     mobileUiScript: readFileSync("build/mobile-ui/android.js"),
     agentPaceMs: 0,
+    computerServices: [
+      {
+        fetch({ url }) {
+          if (url.includes("after_seq=")) onTranscriptRead();
+          return null;
+        },
+      },
+    ],
   });
 });
 
@@ -55,7 +65,22 @@ test("a paired phone sends a message and approves a command from the background"
       );
     }
   });
-  shade.approve();
+
+  const shownTokens = new Set<string | null | undefined>();
+  let polls = 0;
+  onTranscriptRead = () => {
+    polls += 1;
+    // The user may press at any time, so also while the phone looks for news.
+    if (polls === 10) shade.approve();
+  };
+  await vi.waitFor(
+    () => {
+      if (polls < 10) shownTokens.add(shade.summary()?.approval?.fingerprint);
+      expect(polls).toBeGreaterThanOrEqual(10);
+    },
+    { timeout: 150_000, interval: 5 },
+  );
+  expect(shownTokens.size).toBe(1);
   await eventually(() => {
     expect(shade.notifications().map(({ channelId }) => channelId)).not.toContain(
       "zanvo-live-attention",
@@ -71,13 +96,21 @@ test("a paired phone sends a message and approves a command from the background"
   phone.setAppState("active");
   await shows("nothing to commit, working tree clean");
   await shows("The greeting is now a little");
-  await eventually(() => expect(shade.summary()).toBeNull());
+  await eventually(() => {
+    expect(shade.summary()).toBeNull();
+    expect(shade.notifications()).toEqual([]);
+  });
 
+  await fill("Message", "ask me");
+  await press("Send message");
+  await shows("I raised a question for you");
   phone.openLink("zanvocode://drawer");
-  await shows("Background tasks");
+  await shows("Publish the new greeting?");
+  await press(/^Yes, approve/);
+  await shows("Chose approve");
   await press("Close activity");
   await press("Back to sessions");
   await press("Account menu");
   await press("Close this account");
   await shows("Choose an account");
-}, 120_000);
+}, 300_000);
