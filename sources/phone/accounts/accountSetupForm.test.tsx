@@ -354,7 +354,7 @@ describe("connecting to a computer", () => {
     vi.mocked(discoverLanPairingPayload).mockResolvedValue({
       ...offer,
       expiresAtMs: 0,
-      label: "\u202eAda’s computer",
+      label: "\u202eAda’s” computer",
     });
     const opened = vi.fn(() => claimed);
     vi.mocked(claimDevicePairing).mockImplementation(async (_offer, _onStatus, onVerification) => {

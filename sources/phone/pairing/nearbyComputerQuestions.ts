@@ -2,13 +2,15 @@
  * What the user confirms before the phone joins a computer found on Wi-Fi. Anyone on the network can
  * offer a pairing under any name, approve it, and so sign the phone in to their own account.
  */
+import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
 import { ask } from "@zanvo/zoda/platform/alerts";
 
 const MAX_NAME_LENGTH = 80;
 
 export function confirmNearbyComputer(label = ""): Promise<boolean> {
-  // Without its invisible characters, which could reorder the text around it.
-  const name = label.replace(/\p{C}/gu, "").slice(0, MAX_NAME_LENGTH);
+  // Invisible characters could reorder the text around the name, and quotes could pass for its end.
+  const plain = collapseWhitespace(label.replace(/[\p{C}“”"]/gu, ""));
+  const name = cutText(plain, MAX_NAME_LENGTH);
   return ask({
     title: "Connect this device?",
     message: `A computer on this Wi‑Fi offers to connect. Go on only if it is your own${name && `: “${name}”`}.`,
