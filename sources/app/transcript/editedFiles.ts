@@ -1,5 +1,6 @@
 /** Gathers what a turn changed in each file from the calls that changed it. */
 import { type AgentToolCallMessage, calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
+import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import type { AgentEditedFileRow } from "@zanvo/zoda/agentTools/disclosures/editedFileRow";
 import { textOf } from "@zanvo/zoda/lib/records";
 import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
@@ -35,12 +36,7 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
   for (const { tool } of calls) {
     if (tool.state !== "completed" || toolKindOf(tool.name) !== "edit") continue;
     for (const edit of fileEdits(tool.input)) add(edit.filePath, edit);
-    const patch = textOf(recordOf(tool.input), "patch");
-    if (patch === null) continue;
-    const patched = patchedFiles(patch);
-    const path = filePathOf(tool.input);
-    if (path !== null && patched.size < 2) add(path, patch);
-    else for (const [file, lines] of patched) add(file, lines.join("\n"));
+    for (const { path, patch } of patchesOf(tool.input)) add(path, patch);
   }
   const shared = sharedFolders([...changes.keys()]);
   const files = Array.from(changes, ([path, ofFile]) => {
@@ -65,6 +61,16 @@ function sharedFolders(paths: readonly string[]): string[] {
   return end === -1 ? first : first.slice(0, end);
 }
 
+/** The patch that a call applies, cut by file. */
+export function patchesOf(input: unknown): { readonly path: string; readonly patch: string }[] {
+  const patch = textOf(recordOf(input), "patch");
+  if (patch === null) return [];
+  const patched = patchedFiles(patch);
+  const path = filePathOf(input);
+  if (path !== null && patched.size < 2) return [{ path, patch }];
+  return Array.from(patched, ([file, lines]) => ({ path: file, patch: lines.join("\n") }));
+}
+
 function patchedFiles(patch: string): Map<string, string[]> {
   const files = new Map<string, string[]>();
   let lines: string[] = [];
@@ -78,7 +84,7 @@ function patchedFiles(patch: string): Map<string, string[]> {
   return files;
 }
 
-function statsOf(change: FileChange) {
+export function statsOf(change: FileChange): DiffStats {
   if (typeof change !== "string") return calculateUnifiedDiff(change.oldText, change.newText).stats;
   const lines = change.split("\n");
   return {

@@ -8,9 +8,9 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactNode, useMemo } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
-import { CodeText } from "./codeBlock";
 import { type EditedFile, editedFilesOf, type FileChange } from "./editedFiles";
 import { byPosition } from "./markdownText";
+import { PatchView } from "./patchView";
 import { renderChevron } from "./toolRail";
 import { callsOf } from "./workCalls";
 
@@ -53,7 +53,7 @@ function renderChanges({ row }: { readonly row: EditedFile }): ReactNode {
 }
 
 function renderChange(change: FileChange): ReactNode {
-  if (typeof change === "string") return <CodeText text={change} />;
+  if (typeof change === "string") return <PatchView patch={change} />;
   const { oldText, newText, isWholeFile } = change;
   return <AgentDiffContainer oldText={oldText} newText={newText} showLineNumbers={isWholeFile} />;
 }

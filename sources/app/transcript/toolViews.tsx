@@ -27,10 +27,12 @@ import {
 } from "react";
 import { ScrollView, Text, View } from "react-native";
 import { CodeBlock, CodePanel, CodeText } from "./codeBlock";
+import { patchesOf, statsOf } from "./editedFiles";
 import { FieldList } from "./fieldList";
 import { inputFields } from "./inputFields";
 import { byPosition } from "./markdownText";
 import { MarkdownView } from "./markdownView";
+import { PatchView } from "./patchView";
 import { TaskList } from "./taskList";
 import {
   commandLineOf,
@@ -95,6 +97,22 @@ function renderFile({ text }: AgentFileContent): ReactNode {
 function EditView({ tool }: AgentToolViewProps): ReactNode {
   const startsOpen = useContext(StartsOpen);
   const edits = fileEdits(tool.input);
+  const patches = edits.length === 0 ? patchesOf(tool.input) : [];
+  if (patches.length > 0 && patches.length <= MAX_DIFFS && tool.state !== "error") {
+    return byPosition(patches, ({ path, patch }, index) => (
+      <AgentDiffDisclosure
+        part={`edit ${index}`}
+        filePath={nameBeforeFolder(path)}
+        oldText=""
+        newText=""
+        stats={statsOf(patch)}
+        kindLabel="edit"
+        defaultExpanded={startsOpen}
+        renderDiff={() => scrolled(<PatchView patch={patch} />)}
+        renderChevron={renderChevron}
+      />
+    ));
+  }
   // Many separate diffs would freeze the screen.
   if (edits.length === 0 || edits.length > MAX_DIFFS || tool.state === "error")
     return <OneLineView tool={tool} />;
@@ -112,11 +130,16 @@ function EditView({ tool }: AgentToolViewProps): ReactNode {
   ));
 }
 
-const renderDiff: AgentDiffDisclosureProps["renderDiff"] = (diff) => (
-  <ScrollView nestedScrollEnabled tabIndex={0} style={{ maxHeight: MAX_BODY_HEIGHT }}>
-    <AgentDiffContainer {...diff} />
-  </ScrollView>
-);
+const renderDiff: AgentDiffDisclosureProps["renderDiff"] = (diff) =>
+  scrolled(<AgentDiffContainer {...diff} />);
+
+function scrolled(content: ReactElement): ReactElement {
+  return (
+    <ScrollView nestedScrollEnabled tabIndex={0} style={{ maxHeight: MAX_BODY_HEIGHT }}>
+      {content}
+    </ScrollView>
+  );
+}
 
 function OneLineView({ tool }: AgentToolViewProps): ReactElement {
   const title = toolTitle(tool);

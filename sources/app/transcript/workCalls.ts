@@ -8,6 +8,7 @@ import {
   isToolCallMessage,
 } from "@zanvo/zoda/agentChat";
 import { QUESTION_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import { patchesOf } from "./editedFiles";
 import { filePathOf, SUBAGENT_TOOL, TASK_LIST_TOOL, toolKindOf } from "./toolCallValues";
 
 export function entriesOf(group: AgentDisplayGroup): readonly AgentDisplayItem[] {
@@ -45,15 +46,23 @@ export function workTitle(calls: readonly AgentToolCallMessage[]): string {
   const subjects = new Map(FIRST_LABELLED.map((name) => [name, new Set<string>()]));
   for (const { id, tool } of calls) {
     const kind = toolKindOf(tool.name);
-    const name = kind ? LABELLED_TOOLS[kind] : tool.name;
+    const isFailedEdit = kind === "edit" && tool.state === "error";
+    const name = isFailedEdit ? "failed edit" : kind ? LABELLED_TOOLS[kind] : tool.name;
+    const known = subjects.get(name) ?? new Set<string>();
+    subjects.set(name, known);
     // Several edits of one file are one edited file.
-    const isAboutFile = kind === "edit" || kind === "read";
-    const subject = (isAboutFile && filePathOf(tool.input)) || id;
-    subjects.set(name, (subjects.get(name) ?? new Set()).add(subject));
+    const files = name === LABELLED_TOOLS.edit || kind === "read" ? filesOf(tool.input) : [];
+    for (const subject of files.length > 0 ? files : [id]) known.add(subject);
   }
   return Array.from(subjects, ([name, { size }]) => (size > 0 ? labelOf(name, size) : ""))
     .filter(Boolean)
     .join(", ");
+}
+
+function filesOf(input: unknown): string[] {
+  const patched = patchesOf(input).map(({ path }) => path);
+  const path = filePathOf(input);
+  return patched.length > 0 || path === null ? patched : [path];
 }
 
 function labelOf(toolName: string, count: number): string {

@@ -1,0 +1,38 @@
+import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import type { ReactElement } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import { CodeText } from "./codeBlock";
+import { byPosition } from "./markdownText";
+
+/** Each line is a view of its own, so a longer patch is plain text. */
+const MAX_LINES = 1000;
+
+/** A patch as the agent wrote it, with its added and removed lines in colour. */
+export function PatchView({ patch }: { readonly patch: string }): ReactElement {
+  const { colors, typography } = useAgentUiTheme();
+  const lines = patch.split("\n");
+  if (lines.length > MAX_LINES) return <CodeText text={patch} />;
+  return (
+    <View>
+      {byPosition(lines, (line) => (
+        <Text
+          selectable
+          style={[
+            typography.zoda,
+            styles.line,
+            { color: colors.text },
+            /^\+(?!\+\+ )/.test(line) && { backgroundColor: colors.diff.added },
+            /^-(?!-- )/.test(line) && { backgroundColor: colors.diff.removed },
+          ]}
+        >
+          {line || " "}
+        </Text>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  line: { fontSize: 12, lineHeight: 18, paddingHorizontal: SPACING.m },
+});
