@@ -188,13 +188,21 @@ interface TurnActionsProps {
   readonly preferred: SendMode;
   readonly disabled: boolean;
   readonly onSend: (mode: SendMode) => void;
-  readonly onStop: () => void;
+  readonly onStop: () => Promise<void>;
 }
 
 /** What a draft can do during a turn besides being sent. It has taken the composer's Stop button. */
 function TurnActions({ preferred, disabled, onSend, onStop }: TurnActionsProps): ReactElement {
   const palette = useZodaTheme();
+  const [isStopping, setStopping] = useState(false);
   const queues = preferred === "queue";
+
+  async function stop(): Promise<void> {
+    setStopping(true);
+    await onStop();
+    setStopping(false);
+  }
+
   return (
     <View style={styles.turnActions}>
       <ControlText size={12} color={palette.muted} style={styles.hint}>
@@ -211,7 +219,8 @@ function TurnActions({ preferred, disabled, onSend, onStop }: TurnActionsProps):
         accessibilityLabel="Stop generating"
         variant="stop"
         size="sm"
-        onPress={onStop}
+        loading={isStopping}
+        onPress={stop}
       />
     </View>
   );
