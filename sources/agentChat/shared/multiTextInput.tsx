@@ -28,6 +28,8 @@ export interface MultiTextInputKeyEvent {
   readonly shiftKey: boolean;
   readonly ctrlKey: boolean;
   readonly metaKey: boolean;
+  /** The key is held down, perhaps since before the input had the focus. */
+  readonly repeat: boolean;
 }
 
 export interface MultiTextInputHandle {
@@ -95,9 +97,9 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
 
   function handleKeyPress(event: TextInputKeyPressEvent): void {
     const native: { key: string } & Partial<KeyboardEvent> = event.nativeEvent;
-    const { key, shiftKey = false, ctrlKey = false, metaKey = false } = native;
+    const { key, shiftKey = false, ctrlKey = false, metaKey = false, repeat = false } = native;
     const handled =
-      !isCompositionKey(native) && props.onKeyPress?.({ key, shiftKey, ctrlKey, metaKey });
+      !isCompositionKey(native) && props.onKeyPress?.({ key, shiftKey, ctrlKey, metaKey, repeat });
     if (handled) event.preventDefault();
     // The phone ignores preventDefault, so the line break of a handled Enter is dropped later.
     textAtEnter.current = handled && key === "Enter" && !textAreaOf(input.current) ? value : null;

@@ -264,6 +264,7 @@ test("the reason field: Escape discards, Enter sends, and a failure keeps the te
   await key({ key: "Enter", shiftKey: true });
   await key({ key: "Enter", isComposing: true });
   await key({ key: "Enter", keyCode: 229 });
+  await key({ key: "Enter", repeat: true });
   expect(footer.denyPermission).not.toHaveBeenCalled();
   await key({ key: "Enter" });
   await key({ key: "Enter" });

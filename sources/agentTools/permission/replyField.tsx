@@ -21,6 +21,7 @@ interface KeyPress {
   readonly shiftKey?: boolean;
   readonly isComposing?: boolean;
   readonly keyCode?: number;
+  readonly repeat?: boolean;
 }
 
 /** The field in which the user writes to an agent that waits for an answer. */
@@ -35,7 +36,8 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
       if (input.editable) onCancel();
     } else if (key === "Enter" && !shiftKey && !isCompositionKey(press)) {
       event.preventDefault();
-      onSend();
+      // The Enter that opened this field can still be down.
+      if (!press.repeat) onSend();
     }
   }
 

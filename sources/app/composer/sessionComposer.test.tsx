@@ -115,16 +115,17 @@ test("a draft that cannot be saved says so until a save succeeds", async () => {
 });
 
 test.each([
-  ["Enter with a keyboard", {}, false, ["hello"]],
-  ["Shift+Enter", { shiftKey: true }, false, []],
-  ["Enter under a touch keyboard", {}, true, []],
-])("%s sends %j", async (_, modifiers, isTouch, expected) => {
+  ["Enter with a keyboard", {}, false, ["hello"], true],
+  ["an Enter that is held down", { repeat: true }, false, [], true],
+  ["Shift+Enter", { shiftKey: true }, false, [], false],
+  ["Enter under a touch keyboard", {}, true, [], false],
+])("%s sends %j", async (_, modifiers, isTouch, expected, isHandled) => {
   vi.stubGlobal("matchMedia", () => ({ matches: isTouch, addEventListener() {} }));
   onTestFinished(() => void vi.unstubAllGlobals());
   const { sent } = await open();
   await typeMessage("hello");
   // A key that sends must not break the line as well.
-  expect(await pressKey("Enter", modifiers)).toBe(expected.length > 0);
+  expect(await pressKey("Enter", modifiers)).toBe(isHandled);
   expect(sent).toEqual(expected);
 });
 

@@ -91,8 +91,10 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
 
   const sendAsPreferred = () => send(isWorking ? preferredMode : "steer");
 
-  function handleKey({ key, shiftKey }: MultiTextInputKeyEvent): boolean {
+  function handleKey({ key, shiftKey, repeat }: MultiTextInputKeyEvent): boolean {
     if (key !== "Enter" || shiftKey || hasTouchKeyboard()) return false;
+    // An Enter that answered a request can still be down when the composer gets the focus.
+    if (repeat) return true;
     const action = getAgentInputEnterAction({
       hasText,
       isBlocked: session.archived,
