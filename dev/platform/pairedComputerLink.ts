@@ -3,19 +3,28 @@ import {
   DataChannelMessageReassembler,
   fragmentDataChannelMessage,
 } from "@zanvo/zoda/host/multiDevice/dataChannelMessageFraming";
-import { type RTCDataChannel, RTCPeerConnection, type RTCPeerConnectionConfig } from "werift";
+import { type RTCDataChannel, RTCPeerConnection } from "werift";
 
 const LOOPBACK = "127.0.0.1";
 const MAX_UNSENT_BYTES = 1_048_576;
 
-/** Keeps a peer connection of this process on the loopback address. */
-export const LOOPBACK_CONNECTION: RTCPeerConnectionConfig = {
-  iceServers: [],
-  iceUseIpv6: false,
-  iceAdditionalHostAddresses: [LOOPBACK],
-  iceFilterCandidatePair: ({ localCandidate, remoteCandidate }) =>
-    localCandidate.host === LOOPBACK && remoteCandidate.host === LOOPBACK,
-};
+/** A peer connection of this process that stays on the loopback address. */
+export class LoopbackConnection extends RTCPeerConnection {
+  constructor() {
+    super({
+      iceServers: [],
+      iceUseIpv6: false,
+      iceAdditionalHostAddresses: [LOOPBACK],
+      iceFilterCandidatePair: ({ localCandidate, remoteCandidate }) =>
+        localCandidate.host === LOOPBACK && remoteCandidate.host === LOOPBACK,
+    });
+    // Without servers, the library asks a public one for this host's address, and waits 5 s for it on
+    // a host that is offline. The signaling state changes just before that.
+    this.signalingStateChange.subscribe(() => {
+      for (const transport of this.iceTransports) delete transport.connection.stunServer;
+    });
+  }
+}
 
 /** Returns what to send instead of the bytes: nothing, duplicates or forgeries. */
 type Change = (bytes: Uint8Array) => readonly Uint8Array[];
@@ -47,7 +56,7 @@ export interface Link {
 }
 
 export function createLink(options: LinkOptions): Link {
-  const connection = new RTCPeerConnection(LOOPBACK_CONNECTION);
+  const connection = new LoopbackConnection();
   const reassembler = new DataChannelMessageReassembler();
   let channel: RTCDataChannel | undefined;
   let lastMessageId = 0;

@@ -7,9 +7,9 @@ import {
   sign,
 } from "@zanvo/zoda/platform/crypto";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { RTCIceCandidate, RTCPeerConnection } from "werift";
+import { RTCIceCandidate } from "werift";
 import { type PairedComputer, startPairedComputer } from "../../dev/platform/pairedComputer";
-import { LOOPBACK_CONNECTION } from "../../dev/platform/pairedComputerLink";
+import { LoopbackConnection } from "../../dev/platform/pairedComputerLink";
 import { type RunningServer, type Service, serve } from "../../dev/platform/serve";
 import { createSignalingService } from "../../dev/platform/signalingService";
 import { createNativeExactPeerTunnel, createNativePairedRawTunnel } from "./nativeExactPeerTunnel";
@@ -49,14 +49,7 @@ let signalingEndpoint: string;
 
 beforeAll(async () => {
   await cryptoReady();
-  vi.stubGlobal(
-    "RTCPeerConnection",
-    class extends RTCPeerConnection {
-      constructor() {
-        super(LOOPBACK_CONNECTION);
-      }
-    },
-  );
+  vi.stubGlobal("RTCPeerConnection", LoopbackConnection);
   vi.stubGlobal("RTCIceCandidate", RTCIceCandidate);
   vi.stubGlobal(
     "RTCSessionDescription",

@@ -3,7 +3,7 @@ import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAge
 import { AccountProfileVault } from "@zanvo/zoda/authV3/vault/profileVault";
 import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { RTCIceCandidate, RTCPeerConnection } from "werift";
+import { RTCIceCandidate } from "werift";
 import { createAccountServer } from "../../dev/platform/accountServer";
 import {
   createComputerAccount,
@@ -11,7 +11,7 @@ import {
   offerDevicePairing,
 } from "../../dev/platform/devicePairings";
 import { startPairedComputer } from "../../dev/platform/pairedComputer";
-import { LOOPBACK_CONNECTION } from "../../dev/platform/pairedComputerLink";
+import { LoopbackConnection } from "../../dev/platform/pairedComputerLink";
 import { createPairingRelay } from "../../dev/platform/pairingRelay";
 import { serve } from "../../dev/platform/serve";
 import { createSignalingService } from "../../dev/platform/signalingService";
@@ -28,17 +28,12 @@ vi.mock("@zanvo/zoda/platform/buildSettings", () => ({ buildSettings: settings }
 const closers: (() => unknown)[] = [];
 
 beforeAll(() => {
-  class LoopbackPeerConnection extends RTCPeerConnection {
-    constructor() {
-      super(LOOPBACK_CONNECTION);
-    }
-  }
   class SessionDescription {
     constructor(description: object) {
       Object.assign(this, description);
     }
   }
-  vi.stubGlobal("RTCPeerConnection", LoopbackPeerConnection);
+  vi.stubGlobal("RTCPeerConnection", LoopbackConnection);
   vi.stubGlobal("RTCSessionDescription", SessionDescription);
   vi.stubGlobal("RTCIceCandidate", RTCIceCandidate);
 });

@@ -1,5 +1,5 @@
-import { type RTCDataChannel, RTCPeerConnection, type RTCSessionDescription } from "werift";
-import { LOOPBACK_CONNECTION } from "../../dev/platform/pairedComputerLink";
+import type { RTCDataChannel, RTCPeerConnection, RTCSessionDescription } from "werift";
+import { LoopbackConnection } from "../../dev/platform/pairedComputerLink";
 
 type Emit = (event: string, payload: object) => void;
 
@@ -35,7 +35,7 @@ export function createWebrtcModule(emit: Emit) {
     addListener() {},
     removeListeners() {},
     peerConnectionInit(_configuration: object, pcId: number) {
-      const made = new RTCPeerConnection(LOOPBACK_CONNECTION);
+      const made = new LoopbackConnection();
       connections.set(pcId, made);
       made.onNegotiationneeded.subscribe(() =>
         emit("peerConnectionOnRenegotiationNeeded", { pcId }),

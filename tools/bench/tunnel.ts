@@ -1,9 +1,6 @@
 import type { JSHandle, Page } from "playwright-core";
-import {
-  type RTCDataChannel as ComputerChannel,
-  RTCPeerConnection as ComputerConnection,
-} from "werift";
-import { LOOPBACK_CONNECTION } from "../../dev/platform/pairedComputerLink";
+import type { RTCDataChannel as ComputerChannel } from "werift";
+import { LoopbackConnection } from "../../dev/platform/pairedComputerLink";
 import type { Service } from "../../dev/platform/serve";
 import { launchChromium } from "../../tests/browser/chromium";
 import { pairPhone, startTunnelPlatform } from "../../tests/browser/pairedPhone";
@@ -86,7 +83,7 @@ function describe(direction: string, rounds: readonly Comparison[]) {
  * those it receives.
  */
 async function openBareChannel(page: Page): Promise<JSHandle<RTCDataChannel>> {
-  const computer = new ComputerConnection(LOOPBACK_CONNECTION);
+  const computer = new LoopbackConnection();
   computer.ondatachannel = ({ channel }) => serveBytes(channel);
   const connection = await page.evaluateHandle(() => new RTCPeerConnection());
   const channel = await connection.evaluateHandle((own) => {
