@@ -42,26 +42,78 @@ export interface ComposerChromeRowProps extends Partial<ChromePillControls> {
   readonly onLightInteraction?: () => void;
 }
 
-export function ComposerChromeRow(props: ComposerChromeRowProps): ReactElement | null {
-  const { permissionMode, compactionPercent = -1 } = props;
+export function ComposerChromeRow({
+  connectionStatus,
+  modelMode,
+  permissionMode,
+  withSandboxSuffix,
+  reasoningEffort,
+  showReasoning,
+  canChangeModel,
+  canChangeReasoning,
+  canChangePermission,
+  gitStatus,
+  sessionTokens,
+  compactionPercent = -1,
+  ...controls
+}: ComposerChromeRowProps): ReactElement | null {
   const { colors } = useAgentUiTheme();
   const text = useComposerText();
   const gap = useWindowSize().width < 480 ? 3 : 10;
 
-  const showsModel = Boolean(props.modelMode || props.connectionStatus);
+  const showsModel = Boolean(modelMode || connectionStatus);
   const showsPermission = permissionMode && permissionMode.key !== "default";
   const showsRing = compactionPercent >= 0;
-  const tokens = formatTokens(props.sessionTokens);
-  if (!showsModel && !props.showReasoning && !showsPermission && !showsRing && !tokens) return null;
+  const tokens = formatTokens(sessionTokens);
+  if (!showsModel && !showReasoning && !showsPermission && !showsRing && !tokens) return null;
 
+  const effort = reasoningEffort ?? "medium";
+  const effortName = findReasoningEffort(effort)?.name ?? effort;
   return (
     <View style={[styles.row, { gap }]}>
       <View style={[styles.pills, { gap }]}>
-        {showsModel && <ModelPill {...props} />}
-        {props.showReasoning && <ReasoningPill {...props} />}
-        {showsPermission && <PermissionPill row={props} mode={permissionMode} />}
+        {showsModel && (
+          <Pill
+            controls={controls}
+            target="model"
+            label={`Model: ${modelMode?.name || "default"}`}
+            text={modelMode?.name || connectionStatus?.text || "model"}
+            canChange={canChangeModel}
+            style={styles.shrinking}
+          >
+            {connectionStatus && (
+              <StatusDot color={connectionStatus.dotColor} isPulsing={connectionStatus.isPulsing} />
+            )}
+          </Pill>
+        )}
+        {showReasoning && (
+          <Pill
+            controls={controls}
+            target="reasoning"
+            label={`Reasoning effort: ${effortName.toLowerCase()}`}
+            text={effortName}
+            canChange={canChangeReasoning}
+            style={!(canChangeReasoning && controls.onPillPress) && styles.dimmed}
+          >
+            <ReasoningBars effort={effort} color={text.secondary.color} />
+          </Pill>
+        )}
+        {showsPermission && (
+          <Pill
+            controls={controls}
+            target="permission"
+            label={`Permission mode: ${permissionMode.name || "ask"}`}
+            text={
+              withSandboxSuffix?.(permissionMode.name, permissionMode.key) ?? permissionMode.name
+            }
+            isWarning={isUnguardedPermissionMode(permissionMode.key)}
+            canChange={canChangePermission}
+          >
+            {permissionMode.mark}
+          </Pill>
+        )}
       </View>
-      {props.gitStatus}
+      {gitStatus}
       <View style={styles.spacer} />
       {tokens && (
         <View
@@ -80,81 +132,37 @@ export function ComposerChromeRow(props: ComposerChromeRowProps): ReactElement |
   );
 }
 
-function ModelPill(row: ComposerChromeRowProps): ReactElement {
-  const { modelMode, connectionStatus: status } = row;
-  const text = useComposerText();
-  return (
-    <Pill
-      row={row}
-      target="model"
-      label={`Model: ${modelMode?.name || "default"}`}
-      canChange={row.canChangeModel}
-      style={styles.shrinking}
-    >
-      {status && <StatusDot color={status.dotColor} isPulsing={status.isPulsing} />}
-      <Text numberOfLines={1} style={[styles.pillText, text.secondary]}>
-        {modelMode?.name || status?.text || "model"}
-      </Text>
-    </Pill>
-  );
-}
-
-function ReasoningPill(row: ComposerChromeRowProps): ReactElement {
-  const text = useComposerText();
-  const effort = row.reasoningEffort ?? "medium";
-  const name = findReasoningEffort(effort)?.name ?? effort;
-  return (
-    <Pill
-      row={row}
-      target="reasoning"
-      label={`Reasoning effort: ${name.toLowerCase()}`}
-      canChange={row.canChangeReasoning}
-      style={!(row.canChangeReasoning && row.onPillPress) && styles.dimmed}
-    >
-      <ReasoningBars effort={effort} color={text.secondary.color} />
-      <Text numberOfLines={1} style={[styles.pillText, text.secondary]}>
-        {name}
-      </Text>
-    </Pill>
-  );
-}
-
-function PermissionPill({ row, mode }: { row: ComposerChromeRowProps; mode: AgentModeOption }) {
-  const text = useComposerText();
-  const tone = isUnguardedPermissionMode(mode.key) ? text.warning : text.secondary;
-  return (
-    <Pill
-      row={row}
-      target="permission"
-      label={`Permission mode: ${mode.name || "ask"}`}
-      canChange={row.canChangePermission}
-    >
-      {mode.mark}
-      <Text numberOfLines={1} style={[styles.pillText, tone]}>
-        {row.withSandboxSuffix?.(mode.name, mode.key) ?? mode.name}
-      </Text>
-    </Pill>
-  );
-}
-
 interface PillProps {
-  readonly row: ComposerChromeRowProps;
+  readonly controls: Partial<ChromePillControls> & { readonly onLightInteraction?: () => void };
   readonly target: ChromePickerTarget;
   readonly label: string;
+  readonly text: string;
+  readonly isWarning?: boolean;
   readonly canChange?: boolean;
   readonly style?: StyleProp<ViewStyle>;
+  /** Drawn before the text. */
   readonly children: ReactNode;
 }
 
-function Pill({ row, target, label, canChange, style, children }: PillProps): ReactElement {
+function Pill({
+  controls: { openPill, onPillPress, onPillLayout, onLightInteraction },
+  target,
+  label,
+  text,
+  isWarning = false,
+  canChange,
+  style,
+  children,
+}: PillProps): ReactElement {
   const view = useRef<View>(null);
-  const isOpen = row.openPill === target;
+  const { secondary, warning } = useComposerText();
+  const isOpen = openPill === target;
 
   function press(): void {
     const trigger = view.current;
-    row.onLightInteraction?.();
-    if (!measureChromePillAnchor(trigger, (anchor) => row.onPillPress?.(target, anchor, trigger))) {
-      row.onPillPress?.(target, undefined, trigger);
+    onLightInteraction?.();
+    if (!measureChromePillAnchor(trigger, (anchor) => onPillPress?.(target, anchor, trigger))) {
+      onPillPress?.(target, undefined, trigger);
     }
   }
 
@@ -163,13 +171,16 @@ function Pill({ row, target, label, canChange, style, children }: PillProps): Re
       ref={view}
       label={`${label}. Tap to change.`}
       aria-expanded={isOpen}
-      disabled={!(canChange && row.onPillPress)}
+      disabled={!(canChange && onPillPress)}
       hitSlop={{ top: 6, bottom: 6, left: 4, right: 4 }}
       onPress={press}
-      onLayout={(event) => row.onPillLayout?.(target, event.nativeEvent.layout)}
+      onLayout={(event) => onPillLayout?.(target, event.nativeEvent.layout)}
       style={[styles.pill, isOpen && styles.open, style]}
     >
       {children}
+      <Text numberOfLines={1} style={[styles.pillText, isWarning ? warning : secondary]}>
+        {text}
+      </Text>
     </ComposerButton>
   );
 }
