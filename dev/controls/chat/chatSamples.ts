@@ -54,6 +54,17 @@ const edit = {
 };
 const test = { name: "znv_bash", input: { command: "npm test", cwd: "~/code/client" } };
 
+const tasks = {
+  name: "znv_todo",
+  input: {
+    todos: [
+      { content: "Find the delay", status: "completed" },
+      { content: "Let it grow", status: "in_progress" },
+      { content: "Run the tests", status: "pending" },
+    ],
+  },
+};
+
 const first = turn("t1", 12);
 export const FINISHED_TURN = [
   userText("ask", {
@@ -72,6 +83,7 @@ export const FINISHED_TURN = [
     ...first,
     text: "The delay never grows. I will change that and run the tests.",
   }),
+  toolCall("tasks", tasks, first),
   toolCall("edit", edit, first),
   toolCall("test", { ...test, result: { stdout: "12 passed\n", exitZoda: 0 } }, first),
   agentText("answer", { ...first, text: MARKDOWN }),
