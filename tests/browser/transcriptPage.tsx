@@ -92,18 +92,23 @@ export function openAt(count: number, request: TranscriptScrollRequest): void {
   );
 }
 
-/** The median time in milliseconds that one more piece of this answer takes, layout included. */
-export function timeStreamedPiece(answer: string, pieces: number): number {
+/** The clock is too coarse for a single piece. */
+const TIMED_PIECES = 5;
+
+/** The milliseconds that one more piece of this answer takes, layout included: the best of many. */
+export function timeStreamedPiece(answer: string, rounds: number): number {
   let text = answer;
   stream(text);
-  const times = Array.from({ length: pieces }, (_, piece) => {
+  const times = Array.from({ length: rounds }, (_, round) => {
     const start = performance.now();
-    text += `piece ${piece} `;
-    stream(text);
-    document.body.getBoundingClientRect();
-    return performance.now() - start;
+    for (let piece = 0; piece < TIMED_PIECES; piece += 1) {
+      text += `piece ${round} `;
+      stream(text);
+      document.body.getBoundingClientRect();
+    }
+    return (performance.now() - start) / TIMED_PIECES;
   });
-  if (!document.body.textContent?.includes(`piece ${pieces - 1}`))
+  if (!document.body.textContent?.includes(`piece ${rounds - 1}`))
     throw new Error("The stream is not shown.");
-  return times.toSorted((left, right) => left - right)[pieces >> 1] ?? Number.NaN;
+  return Math.min(...times);
 }

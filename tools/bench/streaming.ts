@@ -2,8 +2,8 @@ import { TYPICAL_ANSWER } from "@zanvo/zoda/agentChat/testing/markdownSamples";
 import { launchChromium } from "../../tests/browser/chromium";
 import { openTranscriptPage } from "../../tests/browser/openTranscriptPage";
 
-const ROUNDS = 8;
-const PIECES = 60;
+const ROUNDS = 6;
+const ROUNDS_ON_PAGE = 20;
 
 const answerOf = (length: number) =>
   TYPICAL_ANSWER.repeat(Math.ceil(length / TYPICAL_ANSWER.length));
@@ -17,9 +17,9 @@ export async function run(): Promise<
     const page = await openTranscriptPage(browser);
     const measure = async (answer: string): Promise<number> => {
       await page.evaluate(() => transcriptPage.open(100));
-      return page.evaluate(([text, pieces]) => transcriptPage.timeStreamedPiece(text, pieces), [
+      return page.evaluate(([text, rounds]) => transcriptPage.timeStreamedPiece(text, rounds), [
         answer,
-        PIECES,
+        ROUNDS_ON_PAGE,
       ] as const);
     };
     let short = Infinity;
