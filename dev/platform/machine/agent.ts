@@ -6,8 +6,9 @@ import type { AgentLink, PermissionAnswer, QuestionAnswer } from "../sessions/ho
 import type { MessageQueue } from "../sessions/messageQueue";
 import { DEFAULT_MODEL } from "../sessions/models";
 import type { MessageRow, StoredSession } from "../sessions/storedSession";
-import { runScript, type Workbench } from "./agentScripts";
+import { runScript } from "./agentScripts";
 import { type SessionMemory, Turn } from "./turn";
+import type { Workbench } from "./workbench";
 
 export interface AgentOptions extends Workbench {
   readonly accountId: string;

@@ -8,18 +8,10 @@
  * - "a long session": fills the session with a hundred finished turns.
  * - anything else: asks to run a command, edits a file and responds in markdown.
  */
-import type { HumanTasks } from "../notifications/humanTasks";
-import type { Files } from "./files";
 import { runCommand } from "./git";
 import { longSession, longTask } from "./longTask";
-import type { ProjectFolder } from "./projectFolder";
 import type { Turn } from "./turn";
-
-export interface Workbench {
-  readonly folder: ProjectFolder;
-  readonly files: Files;
-  readonly humanTasks: HumanTasks;
-}
+import type { Workbench } from "./workbench";
 
 const COMMAND = "git status";
 const EDITED_FILE = "src/greeting.ts";

@@ -1,9 +1,9 @@
 /** An hour of an agent's work in short: some ninety calls, with everything that a transcript must cope with. */
 
 import { newId } from "../sessions/routes";
-import type { Workbench } from "./agentScripts";
 import * as shop from "./sampleShop";
 import type { Question, Turn } from "./turn";
+import type { Workbench } from "./workbench";
 
 interface Call {
   readonly name: string;

@@ -1,5 +1,5 @@
 /** The project that the scripted agent's long task works on: its files, and what its commands print. */
-import type { Workbench } from "./agentScripts";
+import type { Workbench } from "./workbench";
 
 export const MODULES = [
   "orders",

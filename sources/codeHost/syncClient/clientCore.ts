@@ -29,7 +29,7 @@ interface InFlight<Result> {
  */
 export class SyncClientCore {
   readonly deletedSessions = new DeletedSessions();
-  readonly readRetries = new ReadRetries(this);
+  readonly readRetries = new ReadRetries(() => this.captureReadContext());
   startInFlight: InFlight<boolean> | null = null;
   private owned: { readonly encryption: Encryption; readonly owner: ReadContext } | null = null;
   private encryptionInitInFlight: InFlight<Encryption | null> | null = null;

@@ -1,6 +1,6 @@
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { asRecord } from "@zanvo/zoda/lib/records";
-import type { SyncClientCore } from "./clientCore";
+import { type ReadContext, sameReadContext } from "./readContext";
 import { logStandaloneSyncDebug } from "./syncDebug";
 
 const RETRY_DELAYS_MS = [2000, 5000, 15_000, 30_000, 60_000];
@@ -18,9 +18,7 @@ export class ReadRetries {
   private readonly retries = new Map<string, Retry>();
   private clears = 0;
 
-  constructor(
-    private readonly core: Pick<SyncClientCore, "captureReadContext" | "isCurrentReadContext">,
-  ) {}
+  constructor(private readonly captureReadContext: () => ReadContext) {}
 
   /** The caller gets the outcome of this one read. After a failure, `repeat` runs in the background. */
   async run<Result>(
@@ -29,13 +27,13 @@ export class ReadRetries {
     repeat: () => Promise<unknown>,
   ): Promise<Result> {
     const { clears } = this;
-    const context = this.core.captureReadContext();
+    const context = this.captureReadContext();
     try {
       const result = await read();
       this.forget(subject);
       return result;
     } catch (error) {
-      const isWanted = clears === this.clears && this.core.isCurrentReadContext(context);
+      const isWanted = clears === this.clears && this.isCurrent(context);
       if (isWanted) this.schedule(subject, error, repeat);
       throw error;
     }
@@ -44,9 +42,9 @@ export class ReadRetries {
   schedule(subject: string, error: unknown, repeat: () => Promise<unknown>): void {
     const { failures = 0, timer: earlier } = this.retries.get(subject) ?? {};
     clearTimeout(earlier);
-    const context = this.core.captureReadContext();
+    const context = this.captureReadContext();
     const repeatAsOwner = (): void => {
-      if (!this.core.isCurrentReadContext(context)) return;
+      if (!this.isCurrent(context)) return;
       repeat().catch((failure: unknown) =>
         logStandaloneSyncDebug("repeated read failed", { subject, error: messageOf(failure) }),
       );
@@ -66,6 +64,10 @@ export class ReadRetries {
   clear(): void {
     this.clears += 1;
     for (const subject of this.retries.keys()) this.forget(subject);
+  }
+
+  private isCurrent(context: ReadContext): boolean {
+    return sameReadContext(context, this.captureReadContext());
   }
 }
 

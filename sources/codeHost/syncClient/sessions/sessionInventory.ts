@@ -6,7 +6,6 @@ import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { ResourceLoadRequest } from "@zanvo/zoda/records/storeSnapshot";
 import type { SyncClientCore } from "../clientCore";
 import { type ReadContext, sameReadContext } from "../readContext";
-import type { RealtimeSync } from "../realtime/realtimeSync";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
 import { isDecrypted, TranscriptResults } from "../transcripts/transcriptResults";
@@ -19,6 +18,11 @@ import type { SessionWire } from "./sessionRows";
 
 const SESSION_NOT_FOUND_RETRY_DELAY_MS = 400;
 const PREVIEW_REFRESH_GAP_MS = 1500;
+
+interface RealtimeUpdates {
+  ensureUpdateTransport(): Promise<void>;
+  readQueuesOfOpenedKeys(): void;
+}
 
 /** Keeps the store's set of sessions in step with the server. */
 export class SessionInventory {
@@ -37,10 +41,7 @@ export class SessionInventory {
     private readonly cache: TranscriptCache,
     private readonly loader: TranscriptLoader,
     private readonly liveness: TurnLiveness,
-    private readonly realtime: () => Pick<
-      RealtimeSync,
-      "ensureUpdateTransport" | "readQueuesOfOpenedKeys"
-    >,
+    private readonly realtime: () => RealtimeUpdates,
   ) {
     this.transcriptResults = new TranscriptResults(core, liveness);
   }
