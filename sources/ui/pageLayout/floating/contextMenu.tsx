@@ -136,7 +136,7 @@ function MenuLevel({ children }: { readonly children: ReactNode }): ReactElement
   }, []);
   return (
     <ScrollView>
-      <View ref={rows} tabIndex={-1} style={[panelFocusStyle, styles.rows]}>
+      <View ref={rows} role="group" tabIndex={-1} style={[panelFocusStyle, styles.rows]}>
         {children}
       </View>
     </ScrollView>
