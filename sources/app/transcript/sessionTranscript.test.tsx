@@ -183,19 +183,23 @@ test("a press that was meant for one request does not allow the next one in its 
   const { show } = open({ allowPermission });
   const pressAgain = () => act(async () => screen.getByRole("button", { name: "Allow" }).click());
 
-  show(gateStart("zoda:one:1", "one"), gateStart("zoda:two:1", "two"));
+  const [one, two] = [gateStart("zoda:one:1", "one"), gateStart("zoda:two:1", "two")];
+  show(one, two);
   await press("Allow");
   await pressAgain();
   expect(allowPermission).toHaveBeenCalledTimes(1);
-  act(() => void vi.advanceTimersByTime(500));
-  // The first request folds only now, which moves the second one up.
-  const approved = gateAnswer("zoda:one:1", { result: "approved" });
-  show(gateStart("zoda:one:1", "one"), gateStart("zoda:two:1", "two"), approved);
-  await pressAgain();
-  expect(allowPermission).toHaveBeenCalledTimes(1);
-  show(gateStart("zoda:two:1", "two", { command: "rm -r ~" }));
-  await pressAgain();
-  expect(allowPermission).toHaveBeenCalledTimes(1);
+  const changes = [
+    // The answered request folds only now, which moves the other one up.
+    [one, two, gateAnswer("zoda:one:1", { result: "approved" })],
+    [gateStart("zoda:two:1", "two", { command: "rm -r ~" })],
+    [gateStart("zoda:two:1", "another", { command: "rm -r ~" })],
+  ];
+  for (const rows of changes) {
+    act(() => void vi.advanceTimersByTime(500));
+    show(...rows);
+    await pressAgain();
+    expect(allowPermission).toHaveBeenCalledTimes(1);
+  }
   await press("Allow");
   expect(allowPermission).toHaveBeenCalledTimes(2);
 });

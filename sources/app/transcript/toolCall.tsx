@@ -68,11 +68,7 @@ const SETTLED_TEXTS: Readonly<Record<string, string>> = {
 export const ToolCall = memo(function ToolCall(props: { readonly tool: StoreToolCall }) {
   const tool = useMemo(() => shownCall(props.tool), [props.tool]);
   const { permission } = tool;
-  // A request that changes under its id is another one.
-  const request = useMemo(
-    () => props.tool.permission?.id + (stringifyJson(requestedInput(props.tool)) ?? ""),
-    [props.tool],
-  );
+  const request = useMemo(() => requestKey(props.tool), [props.tool]);
   const question = useMemo(() => questionOf(props.tool), [props.tool]);
   if (question) {
     return (
@@ -102,6 +98,11 @@ const QUESTION_MARKS = {
 /** Null also for the question of another conversation that a fork has copied. */
 function questionOf(tool: StoreToolCall): StructuredQuestion | null {
   return tool.outcomeUnrecorded ? null : structuredQuestionFromMessage({ tool });
+}
+
+/** A request that changes under its id is another one. */
+function requestKey(tool: StoreToolCall): string {
+  return [tool.permission?.id, tool.name, stringifyJson(requestedInput(tool))].join();
 }
 
 /** Like a request, a question that changes under its id is another one. */
