@@ -162,7 +162,7 @@ test("the policy silences the tier that it names, and no other", async () => {
 test("Approve reaches the request that was shown, and a foreign, stale or spent token reaches none", async () => {
   const { id, client, live, askForApproval, approvalRequests } = await openPhone();
   const first = await askForApproval("zoda:bash:1");
-  expect(first?.summary).toBe("znv bash: git status");
+  expect(first?.summary).toBe("Run command: git status");
   const approve = (fields?: object) => ({ type: "approve", ...first, at: Date.now(), ...fields });
 
   live.press(
