@@ -1,5 +1,5 @@
 import { linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
-import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import { type RequestIdentity, sameAccount } from "@zanvo/zoda/records/ownerScope";
 import type { ZodaTurnMetadata } from "@zanvo/zoda/records/turnMetadata";
 import {
   readZodaTurnMetadataWith,
@@ -68,10 +68,10 @@ export class CachedTurnMetadata {
 }
 
 function ownsIdentity({ epoch, ownerScope }: ReadContext, identity: RequestIdentity): boolean {
-  return (
-    Boolean(ownerScope?.hostScopeId) &&
-    ownerScope?.accountId === identity.accountId &&
-    normalizeReceiptServerUrl(ownerScope.serverUrl ?? "") === identity.serverUrl &&
-    ownerScope.runtimeEpoch === epoch
+  if (!ownerScope?.hostScopeId || ownerScope.runtimeEpoch !== epoch) return false;
+  const { accountId, serverUrl } = ownerScope;
+  return sameAccount(
+    { accountId, serverUrl: normalizeReceiptServerUrl(serverUrl ?? "") },
+    identity,
   );
 }
