@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { AuthV3ConnectStep } from "./connectStep";
 import { devTestPairingPayload } from "./devTestPairingPayload";
-import { AuthV3RecoverStep } from "./recoverStep";
+import { AuthV3RecoverStep, type AuthV3RecoverStepProps } from "./recoverStep";
 
 const nop = () => {};
 
@@ -35,6 +35,22 @@ test("the connect step keeps its buttons enabled while connecting and shows the 
   expect(calls).toEqual(["connect", "find", "local", "back", "recover"]);
 });
 
+function renderRecoverStep(props: Partial<AuthV3RecoverStepProps>) {
+  render(
+    <AuthV3RecoverStep
+      serverUrl=""
+      accountName=""
+      recoveryKey=""
+      onServerUrl={nop}
+      onAccountName={nop}
+      onRecoveryKey={nop}
+      onBack={nop}
+      onRecover={nop}
+      {...props}
+    />,
+  );
+}
+
 test.each([
   ["Ada", "KEY", false, true],
   ["  ", "KEY", false, false],
@@ -44,19 +60,7 @@ test.each([
   "with the name %j and the key %j, busy: %s, recovering is possible: %s",
   (name, key, busy, can) => {
     const onRecover = vi.fn();
-    render(
-      <AuthV3RecoverStep
-        serverUrl=""
-        accountName={name}
-        recoveryKey={key}
-        busy={busy}
-        onServerUrl={nop}
-        onAccountName={nop}
-        onRecoveryKey={nop}
-        onBack={nop}
-        onRecover={onRecover}
-      />,
-    );
+    renderRecoverStep({ accountName: name, recoveryKey: key, busy, onRecover });
     fireEvent.click(screen.getByRole("button", { name: busy ? "Recovering…" : "Recover account" }));
     expect(onRecover).toHaveBeenCalledTimes(can ? 1 : 0);
   },
@@ -68,18 +72,7 @@ test.each(["\n", "", "\r\n"])(
     const key = Array(8).fill("ABCDEF01").join("-");
     const onAccountName = vi.fn();
     const onRecoveryKey = vi.fn();
-    render(
-      <AuthV3RecoverStep
-        serverUrl=""
-        accountName=""
-        recoveryKey=""
-        onServerUrl={nop}
-        onAccountName={onAccountName}
-        onRecoveryKey={onRecoveryKey}
-        onBack={nop}
-        onRecover={nop}
-      />,
-    );
+    renderRecoverStep({ onAccountName, onRecoveryKey });
     const paste = (value: string) =>
       fireEvent.change(screen.getByLabelText("Recovery key"), { target: { value } });
     paste(key);

@@ -1,6 +1,7 @@
 import { SharedDraft } from "@zanvo/zoda/drafts/sharedDraft";
 import { launchChromium } from "../../tests/browser/chromium";
 import { openComposerPage } from "../../tests/browser/openComposerPage";
+import { compareBest } from "./support/timing";
 
 const ROUNDS = 8;
 const KEYSTROKES = 40;
@@ -8,7 +9,7 @@ const KEYSTROKES = 40;
 type Measure = (text: string) => Promise<number>;
 
 /** One keystroke in a draft of 20,000 characters, against one in a draft of 2,000. */
-export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
+export async function run() {
   const browser = await launchChromium();
   try {
     const page = await openComposerPage(await browser.newContext());
@@ -38,15 +39,14 @@ const inRecord: Measure = async (text) => {
 
 async function compare(subject: string, measure: Measure) {
   const prose = (length: number) => "".padEnd(length, "Rename the module, then run its tests.\n");
-  let short = Infinity;
-  let long = Infinity;
-  for (let round = 0; round < ROUNDS; round += 1) {
-    short = Math.min(short, await measure(prose(2_000)));
-    long = Math.min(long, await measure(prose(20_000)));
-  }
+  const figure = await compareBest(
+    ROUNDS,
+    () => measure(prose(20_000)),
+    () => measure(prose(2_000)),
+  );
   return {
+    ...figure,
     name: `one keystroke with 20,000 characters, against 2,000: ${subject}`,
-    ratio: long / short,
-    detail: `${long.toFixed(2)} ms against ${short.toFixed(2)} ms; aim: 12 or less`,
+    aim: 12,
   };
 }

@@ -1,5 +1,6 @@
 import { launchChromium } from "../../tests/browser/chromium";
 import { bundlePage } from "../typeScriptModules.mjs";
+import { compareBest } from "./support/timing";
 
 declare global {
   /** The exports of the page's script. */
@@ -23,20 +24,12 @@ export async function run() {
     await page.route("**/*", (route) => route.fulfill({ body, headers: FINE_CLOCK }));
     await page.goto("http://localhost/bench");
     const measure = (rows: number) => page.evaluate((count) => newRowPage.timeNewRow(count), rows);
-    let short = Infinity;
-    let long = Infinity;
-    for (let round = 0; round < ROUNDS; round += 1) {
-      short = Math.min(short, await measure(3000));
-      long = Math.min(long, await measure(30_000));
-    }
-    return [
-      {
-        name: "one new row, at 30,000 rows against 3,000",
-        ratio: long / short,
-        detail: `${long.toFixed(2)} ms against ${short.toFixed(2)} ms`,
-        aim: 2,
-      },
-    ];
+    const figure = await compareBest(
+      ROUNDS,
+      () => measure(30_000),
+      () => measure(3000),
+    );
+    return [{ ...figure, name: "one new row, at 30,000 rows against 3,000", aim: 2 }];
   } finally {
     await browser.close();
   }

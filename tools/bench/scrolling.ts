@@ -4,9 +4,7 @@ import { openTranscriptPage } from "../../tests/browser/openTranscriptPage";
 const ROWS = 4000;
 
 /** In Chromium, the size of the page once the reader has scrolled up through a long transcript. */
-export async function run(): Promise<
-  { name: string; ratio: number; detail: string; aim: number }[]
-> {
+export async function run() {
   const browser = await launchChromium();
   try {
     const page = await openTranscriptPage(browser);

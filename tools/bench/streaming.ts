@@ -1,6 +1,7 @@
 import { TYPICAL_ANSWER } from "@zanvo/zoda/agentChat/testing/markdownSamples";
 import { launchChromium } from "../../tests/browser/chromium";
 import { openTranscriptPage } from "../../tests/browser/openTranscriptPage";
+import { compareBest } from "./support/timing";
 
 const ROUNDS = 6;
 const ROUNDS_ON_PAGE = 20;
@@ -9,9 +10,7 @@ const answerOf = (length: number) =>
   TYPICAL_ANSWER.repeat(Math.ceil(length / TYPICAL_ANSWER.length));
 
 /** In Chromium, the next piece of a long answer against the next piece of a short one. */
-export async function run(): Promise<
-  { name: string; ratio: number; detail: string; aim: number }[]
-> {
+export async function run() {
   const browser = await launchChromium();
   try {
     const page = await openTranscriptPage(browser);
@@ -22,20 +21,12 @@ export async function run(): Promise<
         ROUNDS_ON_PAGE,
       ] as const);
     };
-    let short = Infinity;
-    let long = Infinity;
-    for (let round = 0; round < ROUNDS; round += 1) {
-      short = Math.min(short, await measure(answerOf(1000)));
-      long = Math.min(long, await measure(answerOf(100_000)));
-    }
-    return [
-      {
-        name: "one more piece of an answer, at 100 kB against 1 kB",
-        ratio: long / short,
-        detail: `${long.toFixed(2)} ms against ${short.toFixed(2)} ms`,
-        aim: 2,
-      },
-    ];
+    const figure = await compareBest(
+      ROUNDS,
+      () => measure(answerOf(100_000)),
+      () => measure(answerOf(1000)),
+    );
+    return [{ ...figure, name: "one more piece of an answer, at 100 kB against 1 kB", aim: 2 }];
   } finally {
     await browser.close();
   }
