@@ -148,9 +148,10 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
   ],
   [
     "a tool that takes no input",
-    [[guardedCall({}), gateStart({ input: {} })]],
-    approvable("Run command"),
+    [[guardedCall({}), gateStart({ input: {} }, "list_tabs")]],
+    approvable("list tabs"),
   ],
+  ["a command that the request does not name", [[gateStart({ input: {} })]], REVIEW],
   [
     "an input that is nested deeper than the call stack",
     [

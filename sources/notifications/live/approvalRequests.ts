@@ -52,10 +52,13 @@ export function summarizeApprovalRequest(request: unknown, changedFile?: string)
   const tool = nullableString(fields.tool)?.trim().replace(/^znv_/, "");
   const target = (wholeTarget(fields.arguments) ?? changedFile)?.trim();
   if (!tool || target === undefined) return null;
-  const verb = VERBS.find(([pattern]) => pattern.test(tool))?.[1] ?? tool.replace(/[_-]+/g, " ");
+  const verb = VERBS.find(([pattern]) => pattern.test(tool))?.[1];
+  const action = verb ?? tool.replace(/[_-]+/g, " ");
+  // "Run command" without a command would not say what the approval covers.
+  if (!target) return verb ? null : cleanApprovalText(action);
   // Behind the verb, a leading PASSWORD=… would no longer be recognised as an assignment.
   if (containsSensitiveValue(target)) return null;
-  return cleanApprovalText(target ? `${verb}: ${target}` : verb);
+  return cleanApprovalText(`${action}: ${target}`);
 }
 
 /** Independent of the order of keys. It notices changes; it is not a cryptographic digest. */
