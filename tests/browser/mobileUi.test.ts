@@ -28,7 +28,6 @@ beforeAll(async () => {
 
 beforeEach(async () => {
   ({ page: phone, failures } = await startPhone(browser, platform));
-  await phone.clock.install();
   await pairByCode(phone, platform);
   await phone.getByRole("button", { name: NEW_SESSION }).waitFor();
 });
@@ -46,9 +45,9 @@ afterAll(async () => {
 test("a paired phone runs a session, and has it again after a restart", async () => {
   await press(phone, NEW_SESSION);
   await send("Cheer up the greeting");
-  await skipTimeUntil("Allow every command for this session");
+  await sees("Allow every command for this session");
   await press(phone, "Allow");
-  await skipTimeUntil("The greeting is now a little");
+  await sees("The greeting is now a little");
   await phone.getByRole("heading", { name: "Cheer up the greeting" }).waitFor();
 
   await phone.reload();
@@ -60,6 +59,8 @@ test("an account whose computer is off says so, and opens at the next try", asyn
   await press(phone, "Account menu");
   await phone.getByText("Close this account").tap();
   await platform.computer.setOn(false);
+  // The handshake takes a minute to give up. With the computer off, no real work competes with this clock.
+  await phone.clock.install();
   await phone.getByText(/^Last used/).tap();
   await phone.getByText("Connecting to your computer…").waitFor();
   await press(phone, "Back to accounts");
@@ -78,11 +79,11 @@ test("a broken tunnel is replaced, and the message that it lost can be sent agai
   await phone.getByRole("textbox", { name: "Message" }).waitFor();
   await platform.computer.setOn(false);
   await send("echo Back again");
-  await skipTimeUntil("Your message may not have been sent.");
+  await sees("Your message may not have been sent.");
 
   await platform.computer.setOn(true);
   await press(phone, "Send message");
-  await skipTimeUntil(/^Back again$/);
+  await sees(/^Back again$/);
 });
 
 async function send(text: string): Promise<void> {
@@ -90,10 +91,6 @@ async function send(text: string): Promise<void> {
   await press(phone, "Send message");
 }
 
-/** Skips the waits between polls, but keeps the date true: the computer checks it in every proof. */
-async function skipTimeUntil(text: string | RegExp): Promise<void> {
-  while (!(await phone.getByText(text).first().isVisible())) {
-    await phone.clock.fastForward(1000);
-    await phone.clock.setSystemTime(Date.now());
-  }
-}
+/** Long enough for two of the tunnel's polls, which are ten seconds apart. */
+const sees = (text: string | RegExp): Promise<void> =>
+  phone.getByText(text).first().waitFor({ timeout: 30_000 });
