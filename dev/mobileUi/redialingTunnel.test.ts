@@ -6,7 +6,8 @@ import { createTunnelTransportForChannel } from "@zanvo/zoda/host/multiDevice/tu
 import { encodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import { cryptoReady, randomBytes } from "@zanvo/zoda/platform/crypto";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore/index.memory";
-import { beforeEach, expect, test, vi } from "vitest";
+import { isTunnelUp } from "@zanvo/zoda/realtime/tunnelState";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openRedialingTunnel, type RedialingTunnel } from "./redialingTunnel";
 
 vi.mock("@zanvo/zoda/authV3/nativeExactPeerTunnel");
@@ -67,6 +68,33 @@ test.each([
   await expect(request()).rejects.toThrow("The computer is off.");
   expect((await request()).status).toBe(200);
   expect(tunnels).toEqual([{ isOpen: false }, { isOpen: true }]);
+});
+
+test("a new tunnel is polled at once, since the old one lost what came in between", async () => {
+  const updates = await tunnel.syncUpdates.create({
+    getAccessToken: async () => null,
+    getServerUrl: () => identity.serverUrl,
+  });
+  const onReconnect = vi.fn();
+  updates?.onReconnect?.(onReconnect);
+  await updates?.start?.();
+  onTestFinished(() => updates?.stop?.());
+  onReconnect.mockClear();
+  const states: boolean[] = [];
+  onTestFinished(isTunnelUp.subscribe(() => states.push(isTunnelUp.getSnapshot())));
+
+  for (const state of tunnels) state.isOpen = false;
+  await expect(tunnel.fetch("/v1/a")).rejects.toThrow("The machine is not connected.");
+  await vi.waitFor(() => expect(onReconnect).toHaveBeenCalled());
+  expect(states).toEqual([false, true]);
+});
+
+test("a silent computer counts as out of reach until it is heard again", () => {
+  const onSilence = dial.mock.lastCall?.[0].onSilence;
+  for (const isSilent of [true, false]) {
+    onSilence?.(isSilent);
+    expect(isTunnelUp.getSnapshot()).toBe(!isSilent);
+  }
 });
 
 test("neither a cancelled request nor a closed account dials again", async () => {

@@ -5,8 +5,10 @@ import {
   type ExactPeerTunnelOptions,
 } from "@zanvo/zoda/authV3/nativeExactPeerTunnel";
 import type { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
+import { ReconnectingTunnelPollingUpdateTransport } from "@zanvo/zoda/host/multiDevice/reconnectingSyncUpdates";
 import type { TunnelTransport } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { isAbortError, onAbort } from "@zanvo/zoda/lib/abort";
+import { createListeners } from "@zanvo/zoda/lib/store";
 import { isTunnelUp } from "@zanvo/zoda/realtime/tunnelState";
 
 export interface RedialingTunnel extends Pick<TunnelTransport, "fetch" | "syncUpdates"> {
@@ -20,16 +22,26 @@ export async function openRedialingTunnel(
   const { agent, signal } = options;
   let closeTunnel = (): void => undefined;
   let isRedialing = false;
+  let transport: TunnelTransport | null = null;
+  const replacements = createListeners<[]>();
 
-  async function dial(): Promise<TunnelTransport> {
+  async function dial(): Promise<void> {
     closeTunnel();
-    const tunnel = await createNativeExactPeerTunnel({ ...options, onError: log.warn });
+    const tunnel = await createNativeExactPeerTunnel({
+      ...options,
+      onError: log.warn,
+      onSilence(isSilent) {
+        if (!isRedialing) isTunnelUp.set(!isSilent);
+      },
+    });
     const stopListening = onAbort(signal, tunnel.close);
     closeTunnel = () => {
       stopListening();
       tunnel.close();
     };
-    return tunnel.transport;
+    transport = tunnel.transport;
+    isTunnelUp.set(true);
+    replacements.emit();
   }
 
   function redial(): void {
@@ -37,11 +49,9 @@ export async function openRedialingTunnel(
     isRedialing = true;
     isTunnelUp.set(false);
     agent.holdRequestsUntil(
-      dial()
-        .then(() => isTunnelUp.set(true))
-        .finally(() => {
-          isRedialing = false;
-        }),
+      dial().finally(() => {
+        isRedialing = false;
+      }),
     );
   }
 
@@ -52,11 +62,17 @@ export async function openRedialingTunnel(
     });
   }
 
-  // Polling and the agent both outlive the tunnel that they began with.
-  const { syncUpdates } = await dial();
-  isTunnelUp.set(true);
+  await dial();
   return {
-    syncUpdates,
+    syncUpdates: {
+      create: (dependencies) =>
+        new ReconnectingTunnelPollingUpdateTransport({
+          getTransport: () => transport,
+          subscribe: replacements.subscribe,
+          dependencies,
+          report: log.warn,
+        }),
+    },
     fetch: (input, init) => redialOnFailure(agent.authorizedFetch(input, init), init),
     fetchForIdentity: (authority, identity, path, init) =>
       redialOnFailure(agent.authorizedFetchForIdentity(authority, identity, path, init), init),

@@ -58,6 +58,8 @@ interface StartupOptions {
   /** Cancels the start-up only. To end an open tunnel, call its `close`. */
   readonly signal?: AbortSignal | undefined;
   readonly onError?: ReportError | undefined;
+  /** Called with true when the machine falls silent, which can pass, and with false when it is heard again. */
+  readonly onSilence?: ((isSilent: boolean) => void) | undefined;
 }
 
 /**
@@ -88,7 +90,7 @@ export interface ExactPeerTunnel {
 export async function createNativeExactPeerTunnel(
   options: ExactPeerTunnelOptions,
 ): Promise<ExactPeerTunnel> {
-  const { profile, agent, machineId, signal, onError } = options;
+  const { profile, agent, machineId, signal, onError, onSilence } = options;
   profile.assertOpen();
   throwIfAborted(signal, STARTUP_CANCELLED);
   const { accountContentKey, keyExchangePrivateKey, pairedWebRtc: paired } = profile.secrets;
@@ -110,6 +112,7 @@ export async function createNativeExactPeerTunnel(
     signalingEndpoint: paired.signalingEndpoint,
     signal,
     onError,
+    onSilence,
   });
   try {
     // biome-ignore lint/correctness/useHookAtTopLevel: a method of the agent, not a hook.
@@ -168,7 +171,7 @@ export function ensureWebrtcGlobals(): void {
 
 async function attemptTunnel(
   keys: TunnelKeys,
-  ends: TunnelEnds,
+  ends: TunnelEnds & Pick<StartupOptions, "onSilence">,
   report: ReportError,
   signal: AbortSignal | undefined,
 ): Promise<PairedRawTunnel> {
@@ -231,7 +234,12 @@ async function attemptTunnel(
 }
 
 async function joinMesh(
-  { clientDeviceId, signalingEndpoint }: TunnelEnds,
+  {
+    clientDeviceId,
+    machineId,
+    signalingEndpoint,
+    onSilence,
+  }: TunnelEnds & Pick<StartupOptions, "onSilence">,
   signer: SignalingSigner,
   exchangePrivateKey: Uint8Array,
   report: ReportError,
@@ -263,6 +271,9 @@ async function joinMesh(
       keyExchangePublicKey: encodeBase64Url(deriveX25519PublicKey(exchangePrivateKey)),
     },
     onError: report,
+    onSilence: (deviceId, isSilent) => {
+      if (deviceId === machineId) onSilence?.(isSilent);
+    },
     signal,
   });
 }

@@ -31,6 +31,8 @@ export interface MeshPeerOptions {
   readonly onMessage: (message: Uint8Array<ArrayBuffer>) => void;
   readonly onInvalidFragment: (error: unknown) => void;
   readonly onConnectionFailed: () => void;
+  /** The device is silent, which can pass or end in a failure; false once it is heard again. */
+  readonly onSilence: (isSilent: boolean) => void;
 }
 
 export function peerConnectionConfig(iceServers: readonly IceServer[]) {
@@ -82,7 +84,10 @@ export class MeshPeer {
       });
     };
     pc.onconnectionstatechange = () => {
-      if (pc.connectionState === "failed") options.onConnectionFailed();
+      const { connectionState } = pc;
+      if (connectionState === "failed") options.onConnectionFailed();
+      if (connectionState === "disconnected") options.onSilence(true);
+      if (connectionState === "connected") options.onSilence(false);
     };
     pc.ondatachannel = ({ channel }) => this.handleRemoteChannel(channel);
     this.ownChannel = pc.createDataChannel(TUNNEL_CHANNEL_LABEL, { ordered: true });

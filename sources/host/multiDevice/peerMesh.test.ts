@@ -109,6 +109,21 @@ test("the loss of an open channel is reported once", async () => {
   expect(onPeerLost.mock.calls).toEqual([["z"]]);
 });
 
+test("a device that falls silent is reported but keeps its connection", async () => {
+  const onSilence = vi.fn();
+  await join({ onSilence });
+  signaling.list("z");
+  for (const state of ["disconnected", "connected"]) {
+    latest().connectionState = state;
+    latest().onconnectionstatechange?.();
+  }
+  expect(onSilence.mock.calls).toEqual([
+    ["z", true],
+    ["z", false],
+  ]);
+  expect(connections).toHaveLength(1);
+});
+
 test("messages arrive from every channel; an invalid fragment drops the peer", async () => {
   await join();
   signaling.list("z");

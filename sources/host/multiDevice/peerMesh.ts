@@ -28,6 +28,8 @@ export interface PeerMeshOptions {
   readonly refreshIceServers?: () => Promise<readonly IceServer[]>;
   readonly peerIdentity?: PeerIdentity;
   readonly onError?: ReportError | undefined;
+  /** Called with true when a device falls silent, which can pass, and with false when it is heard again. */
+  readonly onSilence?: ((deviceId: string, isSilent: boolean) => void) | undefined;
   /** Cancels the start-up only. To end an open mesh, call its `close`. */
   readonly signal?: AbortSignal | undefined;
 }
@@ -115,6 +117,7 @@ export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh
         teardownPeer(peer);
       },
       onConnectionFailed: () => dialAgain(peer),
+      onSilence: (isSilent) => options.onSilence?.(deviceId, isSilent),
     });
     return peer;
   }
