@@ -364,7 +364,7 @@ test.each(["dark", "light"])("no %s screen has a serious accessibility fault", a
   await page.goto(site.pageUrl);
   await expectAccessible(page.getByText("Needs you"));
   await button(page, /^Activity, /).click();
-  await button(page, /^Open First release/).waitFor();
+  await page.getByText("First release").waitFor();
   await page.getByText("Clear all").waitFor();
   await expectAccessible(button(page, /Yes, approve/));
 });

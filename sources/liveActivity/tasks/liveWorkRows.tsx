@@ -76,9 +76,12 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
   const isFeature = node.recordKind === "feature";
   const isOpenable = !isFeature && (props.canOpen?.(node.id) ?? true);
   const open = isOpenable ? () => onOpen(node.id, project.id) : undefined;
+  const toggling = { "aria-expanded": isExpanded, onPress: disclosure.onPress };
   const press = isOpenable
     ? { "aria-label": `Open ${node.title}`, onPress: open }
-    : (isFeature || hasContent) && disclosure;
+    : isFeature
+      ? disclosure
+      : hasContent && toggling;
   const statusLine = subtitle(node, showsProject ? project.title : null);
   const indent = depth * INDENT_PER_LEVEL;
   return (
@@ -145,7 +148,9 @@ function PressableIf({
   press,
   ...view
 }: ViewProps & {
-  readonly press: Pick<ComponentProps<typeof Interactive>, "aria-label" | "onPress"> | false;
+  readonly press:
+    | Pick<ComponentProps<typeof Interactive>, "aria-label" | "aria-expanded" | "onPress">
+    | false;
 }): ReactElement {
   if (!press) return <View {...view} />;
   return <Interactive role="button" hoverFill="soft" {...view} {...press} />;
