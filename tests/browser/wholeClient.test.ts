@@ -178,13 +178,13 @@ test("the place and an unsent draft survive a reload, the back button and a fail
   await page.getByText("This session is not available").waitFor();
 });
 
-test("a session whose list failed to load says so, and opens at the next try", async () => {
+test("a session that could not be read says so, and opens at the next try", async () => {
   await openClient(NARROW);
   await createAccount(page);
   await startSession();
   await send("echo still here");
   await shows(/^still here$/);
-  await page.route("**/v1/sessions", (route) => route.abort());
+  await page.route(/\/v1\/sessions\b/, (route) => route.abort());
   await page.reload();
   await page.getByText("This session could not be loaded").waitFor();
   expect(await page.getByText(/^sess_/).count()).toBe(0);
