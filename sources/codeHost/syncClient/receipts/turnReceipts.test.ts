@@ -2,6 +2,7 @@ import { describe, expect, test } from "vitest";
 import {
   advance,
   agentEvent,
+  agentText,
   LOOKUP,
   PAGE,
   SESSION,
@@ -192,6 +193,17 @@ describe("recovery", () => {
     expect(transcript()?.reducerState?.zodaSessionTurnReceipts).toEqual([
       { schemaVersion: 1, binding: BINDING, executionOutcome: "completed" },
     ]);
+  });
+
+  test("shows no turn as ended without the answer that was written during the load", async () => {
+    const { client, server, texts, session } = await sessionWith(start());
+    server.append(SESSION, agentText("answer"));
+    server.append(SESSION, receipt(), RECEIPT_ID);
+    const { messages } = server.session(SESSION);
+    server.next(PAGE, () => ({ messages: messages.slice(0, 1), hasMore: false }));
+    await client.loadMessages(SESSION);
+    expect(session()?.turnInFlight).toBe(false);
+    expect(texts()).toEqual(["question", "answer"]);
   });
 
   test("asks for a missing marker at most three times, 30 s apart, and survives failures", async () => {

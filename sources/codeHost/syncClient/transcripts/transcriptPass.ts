@@ -1,4 +1,4 @@
-import type { SessionEncryption } from "@zanvo/sync";
+import type { DecryptedSessionMessage, SessionEncryption } from "@zanvo/sync";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { SyncClientCore } from "../clientCore";
@@ -64,14 +64,23 @@ export class TranscriptPass {
     trace("decrypt completed", { messageCount, decryptedCount: decrypted.length });
     if (isCancelled("after-decrypt")) return "cancelled";
 
-    const merged = mergeDecryptedMessages(held.decryptedMessages, decrypted);
-    const verified = await this.receipts.recoverZodaSessionTurnReceipts(
-      sessionId,
-      context,
-      key,
-      merged,
-    );
-    if (isCancelled("after-terminal-receipt-recovery") || verified.cancelled) return "cancelled";
+    const verify = (
+      messages: readonly DecryptedSessionMessage[],
+    ): Promise<ZodaTurnReceiptRecovery> =>
+      this.receipts.recoverZodaSessionTurnReceipts(sessionId, context, key, messages);
+    let verified = await verify(mergeDecryptedMessages(held.decryptedMessages, decrypted));
+    // A turn's end that was looked up can lie beyond the rows read above. Without the rows between,
+    // the turn would show as ended before its answer.
+    for (;;) {
+      if (isCancelled("after-terminal-receipt-recovery") || verified.cancelled) return "cancelled";
+      const cursor = rows.at(-1)?.seq ?? held.maxSeq;
+      if ((verified.messages.at(-1)?.seq ?? 0) <= cursor) break;
+      const missed = await fetchMessagesAfter(core.readsFor(context), sessionId, cursor);
+      if (missed.length === 0) break;
+      rows.push(...missed);
+      const added = await key.decryptMessages(missed);
+      verified = await verify(mergeDecryptedMessages(verified.messages, added));
+    }
 
     const isUnchanged =
       messageCount === 0 &&
