@@ -19,9 +19,11 @@ const log = createLog("composer");
 interface QueueProps {
   readonly sessionId: string;
   readonly attempt: Attempt;
+  readonly onSend?: () => void;
 }
 
-export function QueuedMessages({ sessionId, attempt }: QueueProps): ReactElement | null {
+export function QueuedMessages(props: QueueProps): ReactElement | null {
+  const { sessionId } = props;
   const { sessions } = useZanvoZodaHost();
   const [queue, setQueue] = useState<readonly QueuedMessage[]>([]);
   const [hasFailed, setFailed] = useState(false);
@@ -59,14 +61,19 @@ export function QueuedMessages({ sessionId, attempt }: QueueProps): ReactElement
     <ScrollView style={styles.queue} keyboardShouldPersistTaps="handled">
       <View role="list" aria-label="Queued messages" style={styles.rows}>
         {queue.map((message) => (
-          <QueueRow key={message.id} sessionId={sessionId} attempt={attempt} message={message} />
+          <QueueRow key={message.id} {...props} message={message} />
         ))}
       </View>
     </ScrollView>
   );
 }
 
-function QueueRow({ sessionId, attempt, message }: QueueProps & { message: QueuedMessage }) {
+function QueueRow({
+  sessionId,
+  attempt,
+  onSend,
+  message,
+}: QueueProps & { message: QueuedMessage }) {
   const { sessions } = useZanvoZodaHost();
   const palette = useZodaTheme();
   const [busy, setBusy] = useState(false);
@@ -91,7 +98,10 @@ function QueueRow({ sessionId, attempt, message }: QueueProps & { message: Queue
         variant="ghost"
         size="sm"
         disabled={busy}
-        onPress={run("sent", () => sessions.sendQueuedMessageNow(sessionId, id))}
+        onPress={run("sent", () => {
+          onSend?.();
+          return sessions.sendQueuedMessageNow(sessionId, id);
+        })}
       />
       <IconButton
         icon="x"

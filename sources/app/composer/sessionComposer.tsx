@@ -38,17 +38,28 @@ type SendMode = ZodaRunDefaults["messageSendMode"];
 /** Needs the host provider and `ComposerHosts` above it. Renders nothing for an unknown session. */
 export function SessionComposer({
   sessionId,
+  onSend,
 }: {
   readonly sessionId: string;
+  /** Called when the user sends a message to the agent, but not when it has to wait in the queue. */
+  readonly onSend?: () => void;
 }): ReactElement | null {
   const account = useZanvoZodaHost().ui?.accountSession;
   const session = useSession(sessionId);
   if (!account || !session) return null;
   const draftName = sessionDraftName(account, sessionId);
-  return <Composer key={draftName} session={session} draftName={draftName} />;
+  return <Composer key={draftName} {...{ session, draftName, onSend }} />;
 }
 
-function Composer({ session, draftName }: { session: Session; draftName: string }): ReactElement {
+function Composer({
+  session,
+  draftName,
+  onSend,
+}: {
+  readonly session: Session;
+  readonly draftName: string;
+  readonly onSend?: () => void;
+}): ReactElement {
   const { id } = session;
   const host = useZanvoZodaHost();
   const input = useComposerInput();
@@ -79,6 +90,7 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
   function send(mode: SendMode): Promise<void> {
     keepKeyboardFocus();
     setRefusedFiles([]);
+    if (mode !== "queue") onSend?.();
     const meta = definedFields({ permissionMode: pickers.permissionMode?.key });
     return attempt("Your message", mode === "queue" ? "queued" : "sent", () =>
       draft.submit((text, localId) =>
@@ -137,7 +149,7 @@ function Composer({ session, draftName }: { session: Session; draftName: string 
             detail="Send or copy it before you leave this session."
           />
         )}
-        <QueuedMessages sessionId={id} attempt={attempt} />
+        <QueuedMessages sessionId={id} attempt={attempt} onSend={onSend} />
         {/* The message that starts a turn is still here when the turn begins, and steers nothing. */}
         {isWorking && !session.archived && hasText && !draft.isSending && (
           <TurnActions

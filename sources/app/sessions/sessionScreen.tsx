@@ -9,7 +9,7 @@ import {
 } from "@zanvo/zoda/notifications/delivery/nativeNotifications";
 import { markSessionRead, sessionActivityMarker } from "@zanvo/zoda/sessionMarks/readMarkers";
 import { EmptyState, IconButton, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
-import { type ReactElement, useEffect, useId } from "react";
+import { type ReactElement, useEffect, useId, useRef } from "react";
 import { StyleSheet, View } from "react-native";
 import { ActivityButton } from "../activity/activityButton";
 import { ComposerHosts } from "../composer/composerHosts";
@@ -18,6 +18,7 @@ import { openSession, openSessionList } from "../navigation";
 import { PaneHeader } from "../paneHeader";
 import { ScreenBoundary } from "../screenBoundary";
 import { SessionTranscript } from "../transcript/sessionTranscript";
+import type { JumpToLatestRef } from "../transcript/transcriptView";
 import { SessionMenu } from "./sessionMenu";
 import { sessionName } from "./sessionName";
 import type { SessionRemoval } from "./useSessionRemoval";
@@ -41,6 +42,7 @@ export function SessionScreen({
     ({ resourceStates, sessionMessages }) =>
       resourceStates.sessions.status === "error" && !sessionMessages.get(sessionId)?.isLoaded,
   );
+  const jumpToLatest: JumpToLatestRef = useRef(null);
   useReportedVisible(sessionId);
   useMarkedRead(sessionId, session && !isHeldUp ? sessionActivityMarker(session) : null);
   return (
@@ -66,9 +68,13 @@ export function SessionScreen({
       ) : session ? (
         <ComposerHosts ownerKey={sessionId}>
           <ScreenBoundary>
-            <SessionTranscript sessionId={sessionId} onForked={openSession} />
+            <SessionTranscript
+              sessionId={sessionId}
+              onForked={openSession}
+              jumpToLatest={jumpToLatest}
+            />
           </ScreenBoundary>
-          <SessionComposer sessionId={sessionId} />
+          <SessionComposer sessionId={sessionId} onSend={() => jumpToLatest.current?.()} />
         </ComposerHosts>
       ) : (
         <MissingSession sessionId={sessionId} />

@@ -12,13 +12,14 @@ import { describeFailure } from "../describeFailure";
 import { createChatRuntime } from "./chatAdapter";
 import { createPermissionHandlers } from "./permissionHandlers";
 import { TRANSCRIPT_MAX_WIDTH } from "./transcriptContext";
-import { TranscriptView } from "./transcriptView";
+import { type JumpToLatestRef, TranscriptView } from "./transcriptView";
 import { useFork } from "./useFork";
 
 export interface SessionTranscriptProps {
   readonly sessionId: string;
   /** Called with the id of the new session once a fork has been made. */
   readonly onForked: (sessionId: string) => void;
+  readonly jumpToLatest?: JumpToLatestRef;
 }
 
 /** Fills its parent. The screen around it reports the session to the host as visible and hidden. */
@@ -26,7 +27,11 @@ export const SessionTranscript = memo(function SessionTranscript(props: SessionT
   return <BoundTranscript key={props.sessionId} {...props} />;
 });
 
-function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): ReactElement {
+function BoundTranscript({
+  sessionId,
+  onForked,
+  jumpToLatest,
+}: SessionTranscriptProps): ReactElement {
   const host = useZanvoZodaHost();
   const runtime = useMemo(() => createChatRuntime(host.store), [host]);
   const permissions = useMemo(() => createPermissionHandlers(host), [host]);
@@ -77,6 +82,7 @@ function BoundTranscript({ sessionId, onForked }: SessionTranscriptProps): React
         permissions={permissions}
         fork={fork.control}
         runsNatively={runsNatively}
+        jumpToLatest={jumpToLatest}
       />
       {problem && !(isConnectionLost && status === "error") && (
         <View style={styles.notice}>

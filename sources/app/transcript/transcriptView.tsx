@@ -42,7 +42,11 @@ export interface TranscriptViewProps
   extends Omit<TranscriptContextValue, "isCompact" | "requestViews" | "actionStops"> {
   /** Lists its messages oldest first. */
   readonly runtime: AgentChatRuntime;
+  readonly jumpToLatest?: JumpToLatestRef;
 }
+
+/** Makes the transcript follow again, as its button does. Null while it follows. */
+export type JumpToLatestRef = RefObject<(() => void) | null>;
 
 export const TranscriptView = memo(function TranscriptView({
   runtime,
@@ -50,18 +54,20 @@ export const TranscriptView = memo(function TranscriptView({
   permissions,
   fork,
   runsNatively,
+  jumpToLatest: givenJumpToLatest,
 }: TranscriptViewProps) {
   const { width, measured } = useLaidOutWidth();
   const isCompact = width < COMPACT_BELOW_WIDTH;
   const [requestViews] = useState<RequestViews>(() => new Set());
   const [actionStops] = useState(() => new ActionStops());
   const [scrollRequest, setScrollRequest] = useState<TranscriptScrollRequest | null>(null);
-  const jumpToLatest = useRef<(() => void) | null>(null);
+  const ownJumpToLatest: JumpToLatestRef = useRef(null);
+  const jumpToLatest = givenJumpToLatest ?? ownJumpToLatest;
   const renderJumpToLatest = useCallback(
     ({ onPress }: { readonly onPress: () => void }) => (
       <JumpToLatest onPress={onPress} actionRef={jumpToLatest} />
     ),
-    [],
+    [jumpToLatest],
   );
 
   /** At the end, the list has to follow what the agent does after the answer. */
@@ -106,13 +112,13 @@ export const TranscriptView = memo(function TranscriptView({
   );
 });
 
-/** Also lets the view around the list press it. */
+/** Also lets others press it. */
 function JumpToLatest({
   onPress,
   actionRef,
 }: {
   readonly onPress: () => void;
-  readonly actionRef: RefObject<(() => void) | null>;
+  readonly actionRef: JumpToLatestRef;
 }): ReactElement {
   useImperativeHandle(actionRef, () => onPress, [onPress]);
   return <AgentJumpToLatestPill onPress={onPress} bottom={SPACING.md} />;

@@ -1,0 +1,77 @@
+/** An hour of an agent's work, followed by a reader who looks things up, answers, steers and stops. */
+import type { Browser, Locator } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { launchChromium } from "./chromium";
+import { createAccount } from "./gate/gateScreens";
+import { button, openBrowser, PATIENT } from "./webClient";
+import { startWebSite, type WebSite } from "./webSite";
+
+const VIEWPORT = { width: 1000, height: 700 };
+const SAID = [
+  "I will first look at how the shop computes its totals.",
+  "Now the tests of the first eight.",
+  "I take this into account from here on: “Mind the refunds”",
+  "All modules use whole cents now. The next steps need your permission.",
+];
+
+let browser: Browser;
+let site: WebSite;
+
+beforeAll(async () => {
+  [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await site?.close();
+});
+
+test("what is open stays open in its place while the agent works on, until the reader writes", async () => {
+  const { page, failures } = await openBrowser(browser, site.pageUrl, { viewport: VIEWPORT });
+  const transcript = page.getByRole("region", { name: "Transcript" });
+  const text = (content: string | RegExp) => transcript.getByText(content, { exact: true });
+  const requests = transcript.getByRole("heading", { name: / this .+\?$/ });
+  const isInSight = async (target: Locator) => {
+    const { y = VIEWPORT.height } = (await target.boundingBox()) ?? {};
+    return y > 0 && y < VIEWPORT.height;
+  };
+  const allow = transcript.getByRole("button", { name: "Allow", exact: true, disabled: false });
+  const send = async (message: string) => {
+    await page.getByRole("textbox", { name: "Message" }).fill(message);
+    await page.keyboard.press("Enter");
+  };
+
+  await createAccount(page);
+  await button(page, "New session in Sample project").click();
+  await page.getByText("No messages yet").waitFor();
+  await send("a long task");
+  await button(page, /^Keep them/).click(PATIENT);
+  await text("Approve this plan?").waitFor(PATIENT);
+
+  const output = text(/added 214 packages/);
+  await button(page, /^Ran 2 commands, Listed/).click();
+  await button(page, "Run npm ci").click();
+  await output.waitFor();
+  await send("Mind the refunds");
+  await expect.poll(() => isInSight(text("Mind the refunds")), PATIENT).toBe(true);
+
+  await output.scrollIntoViewIfNeeded();
+  await button(page, "Jump to latest message").waitFor();
+  const place = await output.boundingBox();
+  // The plan is out of sight, as if it were approved on another device.
+  await allow.dispatchEvent("click");
+  await page.getByText("5 requests are waiting for you.").waitFor(PATIENT);
+  expect(await output.boundingBox()).toEqual(place);
+  for (const said of SAID) expect(await text(said).count(), said).toBe(1);
+
+  await button(page, "Show").click();
+  for (const left of [4, 3]) {
+    await allow.last().click();
+    await expect.poll(() => requests.count(), PATIENT).toBe(left);
+  }
+  await button(page, "Stop generating").click();
+  await text("Turn stopped before finishing.").waitFor(PATIENT);
+  await expect.poll(() => requests.count()).toBe(0);
+  expect(await output.count()).toBe(1);
+  expect(failures).toEqual([]);
+});
