@@ -33,8 +33,7 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
   const changes = new Map<string, FileChange[]>();
   const add = (path: string, change: FileChange) =>
     changes.set(path, [...(changes.get(path) ?? []), change]);
-  for (const { tool } of calls) {
-    if (tool.state !== "completed" || toolKindOf(tool.name) !== "edit") continue;
+  for (const { tool } of calls.filter(hasEdited)) {
     for (const edit of fileEdits(tool.input)) add(edit.filePath, edit);
     for (const { path, patch } of patchesOf(tool.input)) add(path, patch);
   }
@@ -53,6 +52,10 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
   });
   const count = `Edited ${files.length} ${files.length === 1 ? "file" : "files"}`;
   return { files, title: [count, ...shortFolder(shared)].join(" in ") };
+}
+
+export function hasEdited({ tool }: AgentToolCallMessage): boolean {
+  return tool.state === "completed" && toolKindOf(tool.name) === "edit";
 }
 
 function sharedFolders(paths: readonly string[]): string[] {

@@ -59,7 +59,7 @@ test("a finished turn sums up its changes by file, from edits and patches", asyn
   );
   expect(text()).toMatch(/All done\.Edited 2 files in ada\/shop\+5-3a\.ts · src\+4-3b\.ts\+1-0/);
   await press(/^a\.ts/);
-  expect(text()).toMatch(/-1\+2-2\+3-3\+4\+5b\.ts.*Edited 2 files, 1 failed edit call/);
+  expect(text()).toMatch(/-1\+2-2\+3-3\+4\+5b\.ts\+1-01 failed edit call/);
 });
 
 test("an answered plan, a list of tasks and a sub-agent's job can be read again", async () => {

@@ -97,12 +97,13 @@ const WorkRow = memo(function WorkRow({
 }) {
   const answer = isTurnWork(item) ? item.answer : undefined;
   const message = answer ?? turnWorkLeadMessage(item);
+  const isBelowFiles = useContext(EndedTurn).length > 0;
   return (
     <View style={agentMessageRowStyles.row}>
       <View style={[agentMessageRowStyles.content, styles.column]}>
         <SpeakerFrame {...frame} message={message}>
           {answer && <TurnSummary />}
-          <WorkItem item={item} isLive={isLive} />
+          <WorkItem item={item} {...{ isLive, isBelowFiles }} />
           {!answer && <TurnSummary />}
         </SpeakerFrame>
       </View>

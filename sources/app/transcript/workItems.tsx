@@ -23,6 +23,7 @@ import {
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactElement, type ReactNode, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { hasEdited } from "./editedFiles";
 import { MarkdownView } from "./markdownView";
 import { ToolCall } from "./toolCall";
 import { renderChevron, ToolRail } from "./toolRail";
@@ -32,10 +33,16 @@ export interface WorkItemProps {
   readonly item: AgentDisplayItem;
   /** The agent is still at it. */
   readonly isLive?: boolean;
+  /** The edited files of the whole turn are listed above. */
+  readonly isBelowFiles?: boolean;
 }
 
-export const WorkItem = memo(function WorkItem({ item, isLive = false }: WorkItemProps): ReactNode {
-  if (isTurnWork(item)) return <TurnWork work={item} isLive={isLive} />;
+export const WorkItem = memo(function WorkItem({
+  item,
+  isLive = false,
+  isBelowFiles = false,
+}: WorkItemProps): ReactNode {
+  if (isTurnWork(item)) return <TurnWork work={item} {...{ isLive, isBelowFiles }} />;
   return (
     <AgentDisclosureOwner value={identityOf(item)}>
       {isDisplayGroup(item) ? (
@@ -53,9 +60,11 @@ export const WorkItem = memo(function WorkItem({ item, isLive = false }: WorkIte
 function TurnWork({
   work,
   isLive,
+  isBelowFiles,
 }: {
   readonly work: AgentTurnWork;
   readonly isLive: boolean;
+  readonly isBelowFiles: boolean;
 }): ReactElement {
   const isListed = useIsListed(isLive);
   const calls = work.items.flatMap(callsOf);
@@ -63,10 +72,16 @@ function TurnWork({
   const isLoneCall = work.items.length === 1 && work.items[0] === calls[0];
   if (isListed || !work.answer || calls.length === 0 || isLoneCall)
     return <WorkLines items={work.items} opensBursts={isListed} />;
+  // These are only the edits since the agent's last text, and their number would contradict the list.
+  const named = isBelowFiles ? calls.filter((call) => !hasEdited(call)) : calls;
   return (
     <AgentDisclosureOwner value={identityOf(work)}>
       <ToolRail status="work">
-        <AgentToolGroupBlock bare title={workTitle(calls)} renderChevron={renderChevron}>
+        <AgentToolGroupBlock
+          bare
+          title={workTitle(named) || "Last edits"}
+          renderChevron={renderChevron}
+        >
           <View style={styles.folded}>
             <WorkLines items={work.items} opensBursts />
           </View>
