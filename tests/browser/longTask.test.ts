@@ -26,7 +26,7 @@ afterAll(async () => {
   await site?.close();
 });
 
-test("what is open stays open in its place while the agent works on, until the reader writes", async () => {
+test("what is open stays open, and the reader stays in place until a message is sent", async () => {
   const { page, failures } = await openBrowser(browser, site.pageUrl, { viewport: VIEWPORT });
   const transcript = page.getByRole("region", { name: "Transcript" });
   const text = (content: string | RegExp) => transcript.getByText(content, { exact: true });
