@@ -7,6 +7,7 @@
  * processed once, the items after it each time. An item that refers to a settled one later on makes
  * everything start anew.
  */
+import { sharedLength } from "@zanvo/zoda/lib/continuedLists";
 import { deepEqual } from "@zanvo/zoda/lib/records";
 
 /** Said of an item that may refer to any other. */
@@ -80,22 +81,6 @@ function nothingSettled<Item extends object, Result, Context>({
   nothing,
 }: TurnProcess<Item, Result, Context>): Settled<Result> {
   return { count: 0, ties: new Set(), result: nothing };
-}
-
-/** Several functions are asked about the same list in turn, and compare it with the same earlier one. */
-const comparisons = new WeakMap<
-  readonly unknown[],
-  { readonly earlier: readonly unknown[]; readonly shared: number }
->();
-
-function sharedLength(earlier: readonly unknown[], items: readonly unknown[]): number {
-  const known = comparisons.get(items);
-  if (known?.earlier === earlier) return known.shared;
-  const length = Math.min(earlier.length, items.length);
-  let shared = 0;
-  while (shared < length && earlier[shared] === items[shared]) shared += 1;
-  comparisons.set(items, { earlier, shared });
-  return shared;
 }
 
 /** Null when the items after the settled ones refer to them, or no longer show a later turn. */

@@ -1,4 +1,5 @@
 /** Builds the display items of a session and keeps the objects of those that did not change. */
+import { continueList, sharedLength } from "@zanvo/zoda/lib/continuedLists";
 import { isFilledText, isRecord } from "@zanvo/zoda/lib/records";
 import { MESSAGE_TURNS } from "@zanvo/zoda/projection/messages/messageTurns";
 import { keepSettledTurns } from "@zanvo/zoda/projection/settledTurns";
@@ -53,7 +54,7 @@ const groupMessages = keepSettledTurns<AgentChatMessage, DisplayItems, boolean>(
     const steps = groupToolSteps(groupReasoningSteps(bursts, isVisible), isVisible);
     const latest = groupTurnWork(steps, isVisible);
     if (!isSettled) return { finished, latest };
-    return { finished: finished.concat(placeFinishedWorkAfterAnswer(latest)), latest: [] };
+    return { finished: continueList(finished, placeFinishedWorkAfterAnswer(latest)), latest: [] };
   },
 });
 
@@ -66,14 +67,13 @@ export function buildAgentDisplayItems({
 }: BuildAgentDisplayItemsInput): readonly AgentDisplayItem[] {
   const oldestFirst = order === "newest-first" ? [...messages].reverse() : messages;
   const { finished, latest } = groupMessages(oldestFirst, showThinking);
-  return finished.concat(placeFinishedWorkAfterAnswer(latest, turnInFlight));
+  return continueList(finished, placeFinishedWorkAfterAnswer(latest, turnInFlight));
 }
 
 /** Reuses each unchanged item, and returns the previous list itself when nothing changed. */
 export function shareUnchangedDisplayItems(previous: Items | null | undefined, next: Items): Items {
   if (!previous?.length) return next;
-  const firstChange = next.findIndex((item, index) => item !== previous[index]);
-  const same = firstChange < 0 ? next.length : firstChange;
+  const same = sharedLength(previous, next);
   const previousById = new Map(previous.slice(same).map((item) => [item.id, item]));
   const shared = next.slice(same).map((item) => {
     const known = previousById.get(item.id);

@@ -5,6 +5,7 @@ import type {
   AgentChatSettings,
   AgentStreamingText,
 } from "@zanvo/zoda/agentChat";
+import { continueList } from "@zanvo/zoda/lib/continuedLists";
 import { asRecord, isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { visibleStreamingText } from "@zanvo/zoda/projection/messages/hiddenContent";
 import { MESSAGE_TURNS } from "@zanvo/zoda/projection/messages/messageTurns";
@@ -83,8 +84,7 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
 function shownRows(messages: readonly StoreMessage[]): readonly StoreMessage[] {
   const transcript = readTranscript(messages);
   const rows = withUniqueIds(transcript.invocations, undefined);
-  const gates = transcript.unattachedGates();
-  return gates.length > 0 ? rows.concat(gates) : rows;
+  return continueList(rows, transcript.unattachedGates());
 }
 
 /** The agent chooses the ids, and React repeats or reorders rows that share a key. */
@@ -102,7 +102,7 @@ const withUniqueIds = keepSettledTurns<StoreMessage, readonly StoreMessage[], un
       taken.add(id);
       return id === message.id ? message : { ...message, id };
     });
-    return before.concat(withSubagentsTogether(rows));
+    return continueList(before, withSubagentsTogether(rows));
   },
 });
 

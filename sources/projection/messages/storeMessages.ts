@@ -1,5 +1,6 @@
 /** Projects a decrypted transcript into what the store keeps of it, in time linear in its new rows. */
 import type { DecryptedSessionMessage } from "@zanvo/sync";
+import { continueList } from "@zanvo/zoda/lib/continuedLists";
 import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
 import type {
   CommandRuntimeState,
@@ -85,8 +86,9 @@ export function buildStoreMessages(
   );
   return {
     ...own,
-    messages: inertMessages(copied, forkMessageIdMap).concat(own.messages),
-    conversationMessagePositions: copied.projection.conversationMessagePositions.concat(
+    messages: continueList(inertMessages(copied, forkMessageIdMap), own.messages),
+    conversationMessagePositions: continueList(
+      copied.projection.conversationMessagePositions,
       own.conversationMessagePositions,
     ),
   };
@@ -155,10 +157,13 @@ class ProjectionPass {
     stampUserTurnRoutes(this.messages, this.models.values, this.efforts.values);
     this.ledger.stampWorkflows(this.messages);
     const before = this.before.projection;
-    const notifications = (before.notifications ?? []).concat(this.notifications);
+    const notifications = continueList(before.notifications ?? [], this.notifications);
     const projection: Draft<StoreMessagesProjection> = {
-      messages: before.messages.concat(this.messages),
-      conversationMessagePositions: before.conversationMessagePositions.concat(this.positions),
+      messages: continueList(before.messages, this.messages),
+      conversationMessagePositions: continueList(
+        before.conversationMessagePositions,
+        this.positions,
+      ),
       latestUsage: this.usage.latestUsage,
     };
     setIfPresent(projection, "reducerState", this.reducerState());

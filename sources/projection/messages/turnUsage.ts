@@ -1,4 +1,5 @@
 /** Projects a transcript into its model calls and the start, end and outcome of each turn. */
+import { continueList } from "@zanvo/zoda/lib/continuedLists";
 import { isFilledText, isRecord, recordOrNull, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import type { SessionTurnUsage, TurnUsageEntry, UsageObservation } from "@zanvo/zoda/records/usage";
 import { countOrNull, nonBlankString } from "./fieldReaders";
@@ -61,7 +62,7 @@ export function continueTurnUsage(
   if (!before) return after;
   const turns = new Map(before.turns);
   for (const [turn, entry] of after.turns) turns.set(turn, entry);
-  return { observations: before.observations.concat(after.observations), turns };
+  return { observations: continueList(before.observations, after.observations), turns };
 }
 
 /** Unlike the general envelope reader, this one needs the agent's role but no envelope id. */

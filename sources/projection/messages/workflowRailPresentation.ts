@@ -1,4 +1,5 @@
 /** Completes the workflow rail marks of a message list against the session's current runtime state. */
+import { continueList } from "@zanvo/zoda/lib/continuedLists";
 import type {
   StoreMessage,
   WorkflowRailCompletion,
@@ -34,7 +35,7 @@ export function applyWorkflowRailPresentation(
 const presentFinishedRails = keepSettledTurns<StoreMessage, readonly StoreMessage[], undefined>({
   rules: MESSAGE_TURNS,
   nothing: [],
-  extend: (before, messages) => before.concat(presentRails(messages, null)),
+  extend: (before, messages) => continueList(before, presentRails(messages, null)),
 });
 
 function presentRails(messages: readonly StoreMessage[], runtime: unknown): StoreMessage[] {

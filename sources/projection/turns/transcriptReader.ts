@@ -1,4 +1,5 @@
 /** Reads the calls and the requests out of a message list, once for everybody who asks about it. */
+import { continueList } from "@zanvo/zoda/lib/continuedLists";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { MESSAGE_TURNS } from "../messages/messageTurns";
 import { keepSettledTurns, type TurnProcess } from "../settledTurns";
@@ -50,8 +51,11 @@ export const READING: TurnProcess<StoreMessage, TranscriptReading, undefined> = 
     const settled = new Set(settledGateIds(gates));
     const invocations = buildInvocations(messages, { runnerGone: isSettled });
     return new TranscriptReading(
-      before.invocations.concat(invocations.map((call) => withoutSettledRequest(call, settled))),
-      before.gates.concat(gates),
+      continueList(
+        before.invocations,
+        invocations.map((call) => withoutSettledRequest(call, settled)),
+      ),
+      continueList(before.gates, gates),
     );
   },
 };

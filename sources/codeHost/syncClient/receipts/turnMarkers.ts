@@ -1,5 +1,6 @@
 /** Verifies the marker rows of a transcript and finds out which are missing. */
 import type { DecryptedSessionMessage } from "@zanvo/sync";
+import { continueList } from "@zanvo/zoda/lib/continuedLists";
 import { asRecord } from "@zanvo/zoda/lib/records";
 import { ROW_TURNS } from "@zanvo/zoda/projection/messages/rowTurns";
 import { keepSettledTurns } from "@zanvo/zoda/projection/settledTurns";
@@ -94,8 +95,8 @@ export const verifyTurnMarkers = keepSettledTurns<Row, TurnMarkers, TranscriptOw
       (row) => row.seq > owner.fence && !trusted.has(row) && isMarkerRow(row),
     );
     return {
-      untrusted: before.untrusted.concat(untrusted),
-      receipts: before.receipts.concat(receipts),
+      untrusted: continueList(before.untrusted, untrusted),
+      receipts: continueList(before.receipts, receipts),
       missingStart,
       missingReceipt,
     };

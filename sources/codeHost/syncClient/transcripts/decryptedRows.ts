@@ -1,4 +1,5 @@
 import type { DecryptedSessionMessage } from "@zanvo/sync";
+import { continueList } from "@zanvo/zoda/lib/continuedLists";
 
 type Rows = readonly DecryptedSessionMessage[];
 
@@ -19,9 +20,10 @@ export function mergeDecryptedMessages(
   }
   const [first] = added;
   if (!first) return cached;
-  const merged = cached.concat(added);
   const isInOrder = (cached.at(-1)?.seq ?? 0) <= first.seq;
-  if (!isInOrder) merged.sort((left, right) => left.seq - right.seq);
+  const merged = isInOrder
+    ? continueList(cached, added)
+    : cached.concat(added).sort((left, right) => left.seq - right.seq);
   idsOfRows.delete(cached);
   idsOfRows.set(merged, ids);
   return merged;

@@ -1,0 +1,42 @@
+/** Lists that grow at their end: two that continue the same list are compared only after it. */
+
+type List = readonly unknown[];
+
+/** Stands for a list in the history of a longer one, which would otherwise keep all of them in memory. */
+interface Origin {
+  readonly length: number;
+  readonly start: Origin | undefined;
+}
+
+const origins = new WeakMap<List, Origin>();
+
+function originOf(list: List): Origin {
+  const origin = origins.get(list) ?? { length: list.length, start: undefined };
+  origins.set(list, origin);
+  return origin;
+}
+
+/** Neither list may change afterwards. */
+export function continueList<Item>(start: readonly Item[], rest: readonly Item[]): readonly Item[] {
+  if (rest.length === 0) return start;
+  const list = start.concat(rest);
+  origins.set(list, { length: list.length, start: originOf(start) });
+  return list;
+}
+
+/** How many items two lists have in common at their beginning. */
+export function sharedLength(left: List, right: List): number {
+  const length = Math.min(left.length, right.length);
+  let shared = lengthOfCommonOrigin(origins.get(left), origins.get(right));
+  while (shared < length && left[shared] === right[shared]) shared += 1;
+  return shared;
+}
+
+function lengthOfCommonOrigin(left: Origin | undefined, right: Origin | undefined): number {
+  let [one, other] = [left, right];
+  while (one && other && one !== other) {
+    if (one.length > other.length) one = one.start;
+    else other = other.start;
+  }
+  return one && other ? one.length : 0;
+}
