@@ -15,7 +15,7 @@ import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { withSubagentsTogether } from "./subagentOrder";
-import { type TurnOnScreen, watchTurn, withUnfinishedText } from "./turnOnScreen";
+import { type TurnOnScreen, watchTurn, withAwaitedTexts, withUnfinishedText } from "./turnOnScreen";
 
 const NO_MESSAGES: readonly StoreMessage[] = [];
 
@@ -36,10 +36,14 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
       messages: readonly StoreMessage[],
       isLoaded: boolean,
       commandRuntime: unknown,
+      awaited: readonly StreamingTextEntry[],
       unfinished: StreamingTextEntry | null,
     ): AgentChatMessages => ({
       messages: withUnfinishedText(
-        applyWorkflowRailPresentation(shownRows(messages), commandRuntime),
+        withAwaitedTexts(
+          applyWorkflowRailPresentation(shownRows(messages), commandRuntime),
+          awaited,
+        ),
         unfinished,
       ),
       isLoaded,
@@ -73,7 +77,8 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
       const { sessions, sessionMessages } = store.getSnapshot();
       const { messages = NO_MESSAGES, isLoaded = false } = sessionMessages.get(sessionId) ?? {};
       const { commandRuntime } = asRecord(sessions.get(sessionId)?.metadata);
-      return messagesOf(messages, isLoaded, commandRuntime, turnOf(sessionId).unfinished);
+      const { awaited, unfinished } = turnOf(sessionId);
+      return messagesOf(messages, isLoaded, commandRuntime, awaited, unfinished);
     },
     getStreamingText: (sessionId) => streamingOf(turnOf(sessionId).streaming),
     getLocalSettings: () => settingsOf(store.getSnapshot().localSettings),

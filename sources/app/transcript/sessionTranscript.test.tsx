@@ -573,9 +573,9 @@ function openWorking() {
   let seq = 0;
   const work = (inFlight: boolean) =>
     act(() => store.applySessions([{ id: "s1", thinking: inFlight, turnInFlight: inFlight }]));
-  const stream = (text: string) =>
+  const stream = (text: string, thinking = false) =>
     act(() => {
-      const entry = { thinking: false, model: null, providerId: null, turn: null, updatedAt: 1 };
+      const entry = { thinking, model: null, providerId: null, turn: null, updatedAt: 1 };
       store.applyStreamingText("s1", { ...entry, text, seq: ++seq });
       vi.advanceTimersByTime(100);
     });
@@ -614,6 +614,18 @@ test("a text that a failed turn left unfinished stays until the next turn", () =
   show(...failed, userText("Go on"));
   work(true);
   expect(text()).not.toContain("The answer is");
+});
+
+test("a streamed thought stays while the next text comes before its message", () => {
+  const { show, work, stream, text } = openWorking();
+  show(userText("Go"));
+  work(true);
+  stream("It may be rounding.", true);
+  stream("I look at the totals.");
+  expect(text()).toMatch(/Go.*Reasoning.*I look at the totals/);
+  show(userText("Go"), event({ t: "text", text: "It may be rounding.", thinking: true }));
+  expect(text()).toMatch(/Go.*Reasoning.*I look at the totals/);
+  expect(screen.getAllByText("Reasoning")).toHaveLength(1);
 });
 
 test("a turn begins with its message, not with the news that the agent thinks", () => {

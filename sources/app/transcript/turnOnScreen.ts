@@ -11,6 +11,8 @@ import type { SessionMessagesEntry, StreamingTextEntry } from "@zanvo/zoda/recor
 export interface TurnOnScreen {
   readonly session: AgentChatSession | undefined;
   readonly streaming: StreamingTextEntry | null;
+  /** Texts that another one has followed before their messages were loaded. */
+  readonly awaited: readonly StreamingTextEntry[];
   /** A text that the agent had begun when its turn ended. It stays until the next turn. */
   readonly unfinished: StreamingTextEntry | null;
 }
@@ -21,11 +23,15 @@ type Watch = (
   streamed: StreamingTextEntry | undefined,
 ) => TurnOnScreen;
 
+const NONE: readonly StreamingTextEntry[] = [];
+
 /** Call it once for each change of what it takes. */
 export function watchTurn(): Watch {
   let restedAt: string | null = null;
   let wasWorking = false;
-  let lastText: StreamingTextEntry | null = null;
+  let latest: StreamingTextEntry | null = null;
+  let awaited = NONE;
+  let awaitedAt = "";
 
   return (session, transcript, streamed) => {
     const messages = transcript?.messages ?? [];
@@ -36,17 +42,31 @@ export function watchTurn(): Watch {
     // previous turn look unfinished, and its text would stand under the previous answer.
     const isEarly = isInFlight && restedAt === end && messages.at(-1)?.kind !== "user-text";
     const isWorking = isInFlight && !isEarly;
-    if (isWorking && !wasWorking) lastText = null;
+    if (isWorking && !wasWorking) latest = null;
     wasWorking = isWorking;
-    if (streamed && !isEarly) lastText = streamed.thinking ? null : streamed;
+    // Messages are loaded in order, so the next ones bring the awaited texts, if they were kept at all.
+    if (end !== awaitedAt) awaited = NONE;
+    if (streamed && !isEarly) {
+      if (latest && !continues(streamed, latest) && !isStored(latest, messages)) {
+        awaited = [...awaited, latest];
+        awaitedAt = end;
+      }
+      latest = streamed;
+    }
 
     const isGone = !isWorking && (isEarly || !streamed);
     return {
       session: isEarly ? { ...session, thinking: false, turnInFlight: false } : session,
       streaming: streamed && !isEarly && !isStored(streamed, messages) ? streamed : null,
-      unfinished: isGone && lastText && !isStored(lastText, messages) ? lastText : null,
+      awaited,
+      unfinished:
+        isGone && latest && !latest.thinking && !isStored(latest, messages) ? latest : null,
     };
   };
+}
+
+function continues(next: StreamingTextEntry, previous: StreamingTextEntry): boolean {
+  return next.thinking === previous.thinking && next.text.startsWith(previous.text);
 }
 
 /** Whether a text of the turn begins with the streamed one, which stays in the store for a while. */
@@ -61,6 +81,16 @@ function isStored(streamed: StreamingTextEntry, messages: readonly StoreMessage[
   return false;
 }
 
+/** Shows awaited texts where their messages will stand. */
+export function withAwaitedTexts(
+  messages: readonly StoreMessage[],
+  awaited: readonly StreamingTextEntry[],
+): readonly StoreMessage[] {
+  if (awaited.length === 0) return messages;
+  const previous = messages.at(-1);
+  return [...messages, ...awaited.map((text) => messageOf(text, previous))];
+}
+
 /** Puts an unfinished text where the agent wrote it: before the notices that closed its turn. */
 export function withUnfinishedText(
   messages: readonly StoreMessage[],
@@ -70,23 +100,34 @@ export function withUnfinishedText(
   const place = messages.findLastIndex(
     ({ kind }) => kind !== "agent-error" && kind !== "agent-event",
   );
-  const previous = messages[place];
-  const base = {
-    seq: null,
-    createdAt: unfinished.updatedAt,
-    turn: unfinished.turn ?? previous?.turn,
-  };
+  const message = messageOf(unfinished, messages[place]);
+  const { seq, createdAt, turn } = message;
   return [
     ...messages.slice(0, place + 1),
+    { ...message, isStreaming: true },
     {
-      ...base,
-      id: "unfinished text",
-      kind: "agent-text",
-      agent: previous?.agent,
-      text: visibleStreamingText(unfinished.text),
-      isStreaming: true,
+      ...{ seq, createdAt, turn },
+      id: "end of the unfinished text",
+      kind: "system",
+      text: "Unfinished answer",
     },
-    { ...base, id: "end of the unfinished text", kind: "system", text: "Unfinished answer" },
     ...messages.slice(place + 1),
   ];
+}
+
+function messageOf(
+  { text, thinking, turn, model, seq, updatedAt }: StreamingTextEntry,
+  previous: StoreMessage | undefined,
+): StoreMessage {
+  return {
+    id: `streamed text ${seq}`,
+    seq: null,
+    createdAt: updatedAt,
+    turn: turn ?? previous?.turn,
+    kind: "agent-text",
+    agent: previous?.agent,
+    model,
+    text: visibleStreamingText(text),
+    isThinking: thinking,
+  };
 }
