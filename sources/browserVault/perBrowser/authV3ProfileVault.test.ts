@@ -62,7 +62,9 @@ test("refuses common PINs and tokens, and derives from the PIN as typed", async 
   );
 
   await vault.createProfile(newProfile("ada", { protection: "pin", pin: " 4071" }));
-  await expect(vault.unlock(ID, "4071")).rejects.toThrow("The profile could not be unlocked.");
+  for (const wrong of ["4071", "1234"]) {
+    await expect(vault.unlock(ID, wrong)).rejects.toThrow("The profile could not be unlocked.");
+  }
   await vault.unlock(ID, " 4071");
 });
 

@@ -40,7 +40,7 @@ import {
   type BrowserProfileRecord,
   keyIdsOf,
   parseCurrentProfileRecord,
-  validatePin,
+  validateNewPin,
   validateSecrets,
 } from "./profileRecord";
 import {
@@ -64,7 +64,7 @@ export class AuthV3ProfileVault implements BrowserProfileVault {
   }
 
   assertProtection(protection: ProfileProtection, pin?: string | null): void {
-    if (protection === "pin") validatePin(pin);
+    if (protection === "pin") validateNewPin(pin);
     if (protection === "passkey" && !this.supportsPasskeys()) {
       throw new Error("Passkey protection is not available in this browser.");
     }

@@ -9,6 +9,7 @@ import { createPasskeyWrappingKey, getPasskeyWrappingKey } from "./passkeyWrappi
 import {
   type BrowserProfileProtector,
   type BrowserProfileRecord,
+  validateNewPin,
   validatePin,
 } from "./profileRecord";
 import { readKey, type VaultKeys } from "./vaultDatabase";
@@ -41,7 +42,7 @@ export async function createProtector(
       const salt = randomBytes(PIN_SALT_BYTES);
       return {
         protector: { kind: "pin", salt: encodeBase64(salt), pepperKeyId },
-        wrappingKey: await derivePinWrappingKey(validatePin(pin), salt, pepperKey, profileId),
+        wrappingKey: await derivePinWrappingKey(validateNewPin(pin), salt, pepperKey, profileId),
         keys: new Map([[pepperKeyId, pepperKey]]),
       };
     }

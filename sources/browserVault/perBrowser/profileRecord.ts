@@ -64,8 +64,14 @@ export function validatePin(pin: string | null | undefined): string {
   if (!pin || !isPin(pin.trim())) {
     throw new Error("PIN must contain at least four digits.");
   }
-  if (COMMON_PINS.has(pin.trim())) throw new Error("Choose a less common PIN.");
   return pin;
+}
+
+/** Only whoever chooses a PIN is told that it is common: typed to unlock, it is a wrong one. */
+export function validateNewPin(pin: string | null | undefined): string {
+  const typed = validatePin(pin);
+  if (COMMON_PINS.has(typed.trim())) throw new Error("Choose a less common PIN.");
+  return typed;
 }
 
 export function validateSecrets(secrets: unknown): asserts secrets is BrowserProfileSecrets {
