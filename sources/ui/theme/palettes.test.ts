@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { PALETTES, type ZodaPalette } from "./palettes";
+import { dangerLabelColor, PALETTES, type ZodaPalette } from "./palettes";
 
 const palettes = Object.entries(PALETTES).flatMap(([variant, accents]) =>
   Object.entries(accents).flatMap(([accent, themes]) =>
@@ -105,6 +105,10 @@ test.each(palettes)("text is readable on its surfaces: $name", ({ palette }) => 
     for (const ink of text) {
       for (const surface of on) check(palette[ink], palette[surface], `${ink} on ${surface}`);
     }
+  }
+  const dangerLabel = dangerLabelColor(palette);
+  for (const surface of ["dangerTint", "dangerHover", "menu"] as const) {
+    check(dangerLabel, palette[surface], `danger label on ${surface}`);
   }
   const { modal } = palette;
   for (const ink of ["text", "textSecondary", "accentText"] as const) {

@@ -1,3 +1,5 @@
+import { mixHex } from "../tokens/colorMix";
+
 export type ZodaThemeName = "dark" | "light";
 export type ZodaAccentName = "yellow" | "blue";
 /** Other subsystems choose typography by it. */
@@ -323,3 +325,8 @@ export const PALETTES: Readonly<
 
 export const DARK_THEME: ZodaPalette = dark;
 export const LIGHT_THEME: ZodaPalette = light;
+
+/** `danger` suits glyphs. A label on the danger tint or in a menu needs more contrast. */
+export function dangerLabelColor({ danger, text }: Pick<ZodaPalette, "danger" | "text">): string {
+  return mixHex(danger, text, 0.3);
+}

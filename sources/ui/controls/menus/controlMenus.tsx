@@ -14,6 +14,7 @@ import {
   panelFocusStyle,
   useOverlayAboveDialogs,
 } from "../../overlays/overlayFocus";
+import { dangerLabelColor } from "../../theme/palettes";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { iconSize, touchHeight } from "../../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../../tokens/spacingTokens";
@@ -178,10 +179,11 @@ export function ControlMenuItem(item: ControlMenuItemProps): ReactElement {
     >
       {(state) => {
         const detailColor = isActive(state) ? palette.textSubtle : palette.textTertiary;
+        const dangerColor = isActive(state) ? palette.text : dangerLabelColor(palette);
         return (
           <>
             <MenuItemIcon {...item} disabled={disabled} />
-            {!iconOnly && <MenuItemText {...item} disabled={disabled} detailColor={detailColor} />}
+            {!iconOnly && <MenuItemText {...item} {...{ disabled, detailColor, dangerColor }} />}
             {marked && item.selectionMark !== "none" && (
               <ControlIcon
                 name="check"
@@ -231,10 +233,14 @@ function MenuItemText({
   destructive,
   tone,
   detailColor,
-}: ControlMenuItemProps & { readonly detailColor: string }): ReactElement {
+  dangerColor,
+}: ControlMenuItemProps & {
+  readonly detailColor: string;
+  readonly dangerColor: string;
+}): ReactElement {
   const palette = useZodaTheme();
   const enabledColor = destructive
-    ? palette.danger
+    ? dangerColor
     : tone === "accent"
       ? palette.accentText
       : palette.text;
