@@ -61,6 +61,8 @@ export interface LocalPlatform {
   readonly deviceVault: DeviceVault;
   readonly feed: PublishedFeed;
   readonly computer: PairedComputer;
+  /** The account that phones pair with. */
+  readonly computerAccount: ComputerAccount;
   /** The mobile UI that the computer itself serves. */
   readonly computerMobileUi: PairedMobileUpdates;
   /** If false, phones of the computer's account get their mobile UI from the published feed. */
@@ -149,6 +151,7 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
     deviceVault,
     feed,
     computer,
+    computerAccount: account,
     computerMobileUi,
     setComputerServesMobileUi(serves) {
       servesMobileUi = serves;

@@ -87,6 +87,8 @@ export function createLink(options: LinkOptions): Link {
       );
     },
     addCandidate({ candidate, sdpMid, sdpMLineIndex }) {
+      // After a cut, a phone may send the first candidates of its next connection before its offer.
+      if (connection.connectionState === "closed") return;
       void connection.addIceCandidate({ candidate, sdpMid, sdpMLineIndex }).catch(console.warn);
     },
     get isOpen() {

@@ -79,6 +79,7 @@ test("a broken tunnel is replaced, and the message that it lost can be sent agai
   await phone.getByRole("textbox", { name: "Message" }).waitFor();
   await platform.computer.setOn(false);
   await send("echo Back again");
+  await sees(/^Reconnecting…/);
   await sees("Your message may not have been sent.");
 
   await platform.computer.setOn(true);

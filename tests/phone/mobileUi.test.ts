@@ -1,9 +1,13 @@
-/** The downloaded mobile UI with the phone's libraries, talking to its computer through the tunnel. */
+/**
+ * The downloaded mobile UI with the phone's libraries, talking to its computer through the tunnel. The
+ * tests continue on one phone, since pairing and starting it take longer than most of what they do.
+ */
 import { readFileSync } from "node:fs";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { type LocalPlatform, startLocalPlatform } from "../../dev/platform/main";
 import { LOCAL_PLATFORM_PORT } from "../../tools/localSettings.mjs";
 import { createPhoneStorage } from "./expoModules";
+import { openOnOtherDevice } from "./otherDevice";
 import { type Phone, startPhone } from "./phone";
 import { eventually, phoneUser } from "./phoneUser";
 
@@ -27,22 +31,21 @@ beforeAll(async () => {
       },
     ],
   });
-});
-
-afterEach(() => {
-  phone.end();
-  expect(phone.failures).toEqual([]);
-});
-
-afterAll(() => platform?.close());
-
-test("a paired phone sends a message and approves a command from the background", async () => {
   const storage = createPhoneStorage(platform);
   phone = await startPhone(storage);
   await pairByCode(platform);
   await phone.restarted;
-
   phone = await startPhone(storage);
+});
+
+afterEach(() => expect(phone.failures.splice(0)).toEqual([]));
+
+afterAll(async () => {
+  phone?.end();
+  await platform?.close();
+});
+
+test("a paired phone sends a message and approves a command from the background", async () => {
   await press(/^New session in /);
   await press(/^Permission mode: Ask/);
   expect(phone.hasView("native-popover-layer")).toBe(true);
@@ -110,7 +113,40 @@ test("a paired phone sends a message and approves a command from the background"
   await shows("Chose approve");
   await press("Close activity");
   await press("Back to sessions");
+}, 300_000);
+
+test("a phone follows two sessions, another device, and both beyond a cut connection", async () => {
+  for (const name of ["First greeting", "Second greeting"]) {
+    await press(/^New session in /);
+    await fill("Message", name);
+    await press("Send message");
+    await shows("Allow every command for this session");
+    await press("Back to sessions");
+  }
+  // The other one still waits, with its turn open.
+  await press(/Second greeting/);
+  await press("Allow");
+  await shows("The greeting is now a little");
+  await press("Back to sessions");
+  await press(/First greeting/);
+  await press("Allow");
+  await shows("The greeting is now a little");
+
+  const browser = await openOnOtherDevice(platform.computerAccount);
+  const sendFromBrowser = (text: string) =>
+    browser.sessions.sendMessage(browser.sessionCalled("First greeting"), text);
+  await sendFromBrowser("echo From the browser");
+  await shows("From the browser");
+
+  const reconnected = platform.computer.cut();
+  await sendFromBrowser("echo After the cut");
+  await reconnected;
+  await shows("After the cut");
+  browser.close();
+  expect(phone.failures.splice(0)).toEqual([expect.stringMatching(/unreachable; re-dialing in/)]);
+
+  await press("Back to sessions");
   await press("Account menu");
   await press("Close this account");
   await shows("Choose an account");
-}, 300_000);
+}, 180_000);
