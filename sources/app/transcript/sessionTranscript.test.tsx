@@ -616,6 +616,16 @@ test("a text that a failed turn left unfinished stays until the next turn", () =
   expect(text()).not.toContain("The answer is");
 });
 
+test("an answer is not called unfinished while its message is still to be loaded", () => {
+  const { show, work, stream, endTurn, text } = openWorking();
+  show(userText("Go"));
+  work(true);
+  stream("The answer is 42.");
+  endTurn();
+  expect(text()).toContain("The answer is 42.");
+  expect(text()).not.toContain("Unfinished answer");
+});
+
 test("a streamed thought stays while the next text comes before its message", () => {
   const { show, work, stream, text } = openWorking();
   show(userText("Go"));

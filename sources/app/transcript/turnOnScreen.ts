@@ -101,17 +101,20 @@ export function withUnfinishedText(
     ({ kind }) => kind !== "agent-error" && kind !== "agent-event",
   );
   const message = messageOf(unfinished, messages[place]);
+  const shown = [...messages.slice(0, place + 1), { ...message, isStreaming: true }];
+  const notices = messages.slice(place + 1);
+  // A turn can end before its last messages are loaded, and the text may be a whole answer then.
+  if (notices.length === 0) return shown;
   const { seq, createdAt, turn } = message;
   return [
-    ...messages.slice(0, place + 1),
-    { ...message, isStreaming: true },
+    ...shown,
     {
       ...{ seq, createdAt, turn },
       id: "end of the unfinished text",
       kind: "system",
       text: "Unfinished answer",
     },
-    ...messages.slice(place + 1),
+    ...notices,
   ];
 }
 
