@@ -33,13 +33,23 @@ import { buildZodaSessionNotificationDeepLink } from "./sessionLinks";
 
 export type NotificationEvent = Partial<SessionNotification>;
 
-/** In the background, an event that needs the user takes the form of the session's ongoing alert. */
 export function sessionNotificationToRequest(
   sessionId: string,
   event: NotificationEvent,
 ): ZanvoNotificationRequest {
   const request = ordinarySessionRequest(sessionId, event);
-  const category = categoryOf(event);
+  return toSessionAlert(sessionId, request) ?? request;
+}
+
+/**
+ * In the background, a request that needs the user takes the form of the session's ongoing alert.
+ * Null for any other.
+ */
+export function toSessionAlert(
+  sessionId: string,
+  request: ZanvoNotificationRequest,
+): ZanvoNotificationRequest | null {
+  const { category = "" } = request;
   const alert =
     mayBecomeSessionAlert(category) &&
     isLiveSessionNativeEligible({ tier: "needsYou" }) &&
@@ -49,7 +59,7 @@ export function sessionNotificationToRequest(
       preview: request.body,
       deepLink: request.deepLink,
     });
-  if (!alert) return request;
+  if (!alert) return null;
   // The id stays the event's own. Under the alert's id, which all events of a session share, one
   // history entry would overwrite the other, and removing one would silence all later ones.
   const { title, body, collapseId, actions } = alert;
@@ -62,10 +72,6 @@ export function sessionNotificationToRequest(
     data: { ...request.data, ...alert.data, category },
     native: { ...request.native, ...alert.native, categoryId: category },
   };
-}
-
-export function isSessionAlert(request: ZanvoNotificationRequest): boolean {
-  return request.data?.type === "live-session";
 }
 
 export function ordinarySessionRequest(

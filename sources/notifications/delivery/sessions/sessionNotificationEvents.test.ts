@@ -107,7 +107,8 @@ test.each([
 ])("an approval is announced while %s", async (_name, activeSessionId, foreground) => {
   setAppActive(foreground);
   await deliver("abc", approval(1), { activeSessionId });
-  expect(center()).toMatchObject({ unreadCount: 1, notifications: [{ id: "evt-1" }] });
+  const shown = { id: "evt-1", title: "Approval needed" };
+  expect(center()).toMatchObject({ unreadCount: 1, history: [shown], notifications: [shown] });
 });
 
 test.each([

@@ -13,7 +13,7 @@ import { recordZanvoLiveActivity } from "../../live/liveSources";
 import { zanvoLiveSummaryKeepsOtherTasks } from "../../live/liveSummaryState";
 import { toLiveId } from "../../live/liveText";
 import { getNotificationCenterScope } from "../inAppNotifications";
-import { isZanvoAppForeground } from "../nativeNotifications";
+import { deliverNativeNotification, isZanvoAppForeground } from "../nativeNotifications";
 import {
   deliverZanvoNotification,
   dismissZanvoNotification,
@@ -29,11 +29,10 @@ import { endsSessionWork, mayBecomeSessionAlert } from "./categoryStyles";
 import {
   accountNotificationToRequest,
   categoryOf,
-  isSessionAlert,
   type NotificationEvent,
   ordinarySessionRequest,
-  sessionNotificationToRequest,
   storedSession,
+  toSessionAlert,
 } from "./eventRequests";
 
 export interface ZodaSessionNotificationBridgeOptions
@@ -65,7 +64,7 @@ export async function deliverSessionNotificationEvent(
   overlay?: ZodaSessionNotificationBridgeOptions,
 ): Promise<void> {
   if (reportsAgentWait(event)) return;
-  const request = sessionNotificationToRequest(sessionId, event);
+  const request = ordinarySessionRequest(sessionId, event);
   const category = categoryOf(event);
   const live = !event.historyOnly;
   if (live && endsSessionWork(category)) clearLiveSessionNotification(sessionId);
@@ -89,13 +88,15 @@ export async function deliverSessionNotificationEvent(
     recordOnly: !live || onScreen || demoted,
     historyCreatedAt: live ? undefined : event.createdAt,
     markRecordedRead: onScreen && live,
-    ...(isSessionAlert(request) && {
-      presentNatively: (alert) =>
-        showLiveSessionAlert(sessionId, alert, {
-          subject: subjectOf(event),
-          awaitsAnswer: trimmedOrNull(event.requestId) !== null,
-        }),
-    }),
+    // Only the shade shows the alert's form: in the app, the event's own title says more.
+    presentNatively(allowed) {
+      const alert = toSessionAlert(sessionId, allowed);
+      if (!alert) return deliverNativeNotification(allowed);
+      return showLiveSessionAlert(sessionId, alert, {
+        subject: subjectOf(event),
+        awaitsAnswer: trimmedOrNull(event.requestId) !== null,
+      });
+    },
   });
 }
 
