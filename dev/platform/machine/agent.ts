@@ -111,7 +111,7 @@ export class Agent implements AgentLink {
     });
     if (this.running) this.running.turn = turn;
     const workbench = session.placement.kind === "zoda" ? this.options : null;
-    await turn.run(() => runScript(turn, text, workbench));
+    await turn.runAndNotify(() => runScript(turn, text, workbench));
   }
 
   /** Gives a session without a title that of its message. Returns the session's metadata. */

@@ -100,8 +100,19 @@ export class Turn {
     return this.requests.blockTurn;
   }
 
-  /** Frames the script with the turn's start and its receipt. */
-  async run(script: () => Promise<void>): Promise<void> {
+  /** Frames the script with the turn's start and its receipt, and tells the user how it ended. */
+  async runAndNotify(script: () => Promise<void>): Promise<void> {
+    const failure = await this.run(script);
+    if (this.options.signal.aborted) return;
+    await this.notify(
+      failure === null
+        ? { category: "session.completed", title: "Task finished" }
+        : { category: "session.failed", title: "Task failed", body: failure },
+    );
+  }
+
+  /** Returns why the script failed, or null. */
+  private async run(script: () => Promise<void>): Promise<string | null> {
     const { accountId, session, acceptedMessageId, signal } = this.options;
     const marker = Buffer.from(acceptedMessageId).toString("base64url");
     const binding = { accountId, sessionId: session.id, acceptedMessageId, turnId: this.id };
@@ -110,14 +121,16 @@ export class Turn {
       { localId: `daemon:code-turn-start:${marker}` },
     );
     let status = "completed";
+    let failure: string | null = null;
     try {
       await script();
       await this.writeUsage();
     } catch (error) {
       status = signal.aborted ? "cancelled" : "failed";
+      failure = messageOf(error);
       const notice = signal.aborted
         ? { zoda: "turn.stopped", presentation: "warning", text: "Turn stopped before finishing." }
-        : { zoda: "turn.failed", presentation: "error", text: messageOf(error) };
+        : { zoda: "turn.failed", presentation: "error", text: failure };
       await this.write({ t: "service", ...notice });
     }
     const zodaTurnReceipt = { schemaVersion: 1, binding, executionOutcome: status };
@@ -125,6 +138,7 @@ export class Turn {
       { t: "turn-end", status, zodaTurnReceipt },
       { localId: `daemon:code-turn-receipt:${marker}` },
     );
+    return failure;
   }
 
   answer(requestId: string, answer: PermissionAnswer | QuestionAnswer): boolean {
