@@ -189,7 +189,8 @@ function useMinuteClock(): number {
 const styles = StyleSheet.create({
   inList: { paddingHorizontal: SPACING.sm },
   places: { flexGrow: 0, flexShrink: 0, maxHeight: "45%" },
-  list: { paddingHorizontal: SPACING.sm, paddingBottom: SPACING.sm },
+  // The list clips what leaves it, and a focused row has a ring around it.
+  list: { paddingHorizontal: SPACING.sm, paddingTop: SPACING.xs, paddingBottom: SPACING.sm },
   loading: { padding: SPACING.sm },
   failure: { marginVertical: SPACING.xs },
   inset: { paddingHorizontal: SPACING.sm },
