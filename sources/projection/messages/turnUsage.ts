@@ -1,6 +1,12 @@
 /** Projects a transcript into its model calls and the start, end and outcome of each turn. */
 import { continueList } from "@zanvo/zoda/lib/continuedLists";
-import { isFilledText, isRecord, recordOrNull, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import {
+  deepEqual,
+  isFilledText,
+  isRecord,
+  recordOrNull,
+  type UnknownRecord,
+} from "@zanvo/zoda/lib/records";
 import type { SessionTurnUsage, TurnUsageEntry, UsageObservation } from "@zanvo/zoda/records/usage";
 import { countOrNull, nonBlankString } from "./fieldReaders";
 import type { TranscriptRows } from "./sessionEnvelope";
@@ -60,9 +66,23 @@ export function continueTurnUsage(
   after: SessionTurnUsage,
 ): SessionTurnUsage {
   if (!before) return after;
-  const turns = new Map(before.turns);
-  for (const [turn, entry] of after.turns) turns.set(turn, entry);
-  return { observations: continueList(before.observations, after.observations), turns };
+  return {
+    observations: continueList(before.observations, after.observations),
+    turns: joinTurns(before.turns, after.turns),
+  };
+}
+
+type Turns = SessionTurnUsage["turns"];
+
+/** What each map was last joined with. Most rows change no turn, and need no copy of a long map. */
+const lastJoins = new WeakMap<Turns, { readonly after: Turns; readonly joined: Turns }>();
+
+function joinTurns(before: Turns, after: Turns): Turns {
+  const last = lastJoins.get(before);
+  if (last && deepEqual([...last.after.values()], [...after.values()])) return last.joined;
+  const joined = new Map([...before, ...after]);
+  lastJoins.set(before, { after, joined });
+  return joined;
 }
 
 /** Unlike the general envelope reader, this one needs the agent's role but no envelope id. */
