@@ -136,6 +136,12 @@ test("a disclosure that the reader opens stays where it is", async () => {
   await pill().waitFor();
   await settled();
   expect(await topOf("Run ls")).toBe(before);
+
+  // With nothing running, the very end is the end, and what comes next is followed.
+  await wheel(5000);
+  await pill().waitFor({ state: "detached" });
+  await produceOutput();
+  expect(await distanceFromBottom()).toBe(0);
 });
 
 test("a long request is folded, and can be allowed only below all of its lines", async () => {

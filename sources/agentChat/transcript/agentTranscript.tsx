@@ -2,7 +2,15 @@
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
-import { type ReactElement, type ReactNode, useCallback, useEffect, useRef, useState } from "react";
+import {
+  type ReactElement,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { StyleSheet, View } from "react-native";
 import { BrowserList } from "./browserList";
 import { InvertedList } from "./invertedList";
@@ -55,6 +63,7 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
       }),
   );
   const stuckToBottom = useStore(scroller.stuckToBottom);
+  const restsAtEnd = useStore(scroller.restsAtEnd);
   const [reader] = useState(() => ({
     isFollowing: scroller.stuckToBottom,
     openedParts: new AgentOpenedParts(),
@@ -65,8 +74,9 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
     return () => scroller.stop();
   }, [scroller]);
 
+  // Before the browser reports the new size, which takes a reader away from the end.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new last item or count is the trigger
-  useEffect(() => {
+  useLayoutEffect(() => {
     scroller.newestItemChanged(latest.current.smoothContentSizeFollow ?? false);
   }, [scroller, items.at(-1), items.length]);
 
@@ -100,7 +110,7 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
             {...props}
             scroller={scroller}
             viewportRef={viewport}
-            jumpControl={stuckToBottom ? null : renderJumpControl()}
+            jumpControl={stuckToBottom || restsAtEnd ? null : renderJumpControl()}
           />
         </AgentTranscriptReaderIntentProvider>
       </TranscriptReaderContext>

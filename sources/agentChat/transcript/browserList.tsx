@@ -34,6 +34,7 @@ export function BrowserList<Item>({
   smoothContentSizeFollow = false,
   nearBottomPx,
   farFromBottomPx,
+  isSettled = false,
   webRenderAll = false,
   scroller,
   viewportRef,
@@ -71,9 +72,14 @@ export function BrowserList<Item>({
     if (showsNewest) scroller.scrolled(node.distanceFromBottom, { nearBottomPx, farFromBottomPx });
   }
 
+  function reportEnd(): void {
+    scroller.endMoved(node.distanceFromBottom, isSettled && showsNewest);
+  }
+
   function onScroll(): void {
     if (node.readScroll() === "up") scroller.dragStarted();
     else reportDistance();
+    reportEnd();
     fillViewport();
   }
 
@@ -91,6 +97,7 @@ export function BrowserList<Item>({
 
   const onResize = useEffectEvent(() => {
     keepPlace();
+    reportEnd();
     fillViewport();
   });
   useEffect(() => node.observeSize(onResize), [node]);

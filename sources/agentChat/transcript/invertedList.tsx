@@ -35,6 +35,7 @@ export function InvertedList<Item>({
   smoothContentSizeFollow = false,
   nearBottomPx,
   farFromBottomPx,
+  isSettled = false,
   webRenderAll = false,
   keyboardShouldPersistTaps = "handled",
   keyboardDismissMode = "none",
@@ -71,6 +72,7 @@ export function InvertedList<Item>({
   const onScroll = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>): void => {
     place.current.offset = Math.max(0, nativeEvent.contentOffset.y);
     scroller.scrolled(place.current.offset, { nearBottomPx, farFromBottomPx });
+    scroller.endMoved(place.current.offset, isSettled);
   };
 
   const signalReaderIntent = useAgentTranscriptReaderIntent();

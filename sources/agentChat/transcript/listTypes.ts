@@ -27,6 +27,8 @@ export interface TranscriptContentProps<Item>
   readonly surfaceStyle?: StyleProp<ViewStyle>;
   /** Animates the scrolls that follow new output. */
   readonly smoothContentSizeFollow?: boolean;
+  /** Nothing more is on its way, so a reader at the very end has seen it all. */
+  readonly isSettled?: boolean;
   /** Renders all rows at once. */
   readonly webRenderAll?: boolean;
 }

@@ -1,9 +1,6 @@
 /** Measures and moves the scrolling element of the browser's transcript list. */
 import { clamp } from "@zanvo/zoda/lib/numbers";
-import { getTranscriptDistanceFromBottom } from "./scrollRules";
-
-/** Zoomed pages report fractional positions that never quite reach the end. */
-const END_SLACK_PX = 2;
+import { END_SLACK_PX, getTranscriptDistanceFromBottom } from "./scrollRules";
 
 /** A visible element, and where it was within the scrolled content when last seen. */
 interface Anchor {

@@ -2,6 +2,8 @@
 
 export const DEFAULT_NEAR_BOTTOM_PX = 64;
 export const DEFAULT_FAR_FROM_BOTTOM_PX = 240;
+/** Zoomed pages report fractional positions that never quite reach the end. */
+export const END_SLACK_PX = 2;
 export const TRANSCRIPT_READER_BOTTOM_TOLERANCE_PX = 48;
 export const WEB_OPENING_SCROLL_DELAYS_MS: readonly number[] = [0, 90, 260, 700, 1200, 1800];
 

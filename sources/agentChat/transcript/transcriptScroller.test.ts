@@ -69,6 +69,19 @@ test("after a reader intent only the jump resumes following", () => {
   expect([isStuck(), flush()]).toEqual([true, ["glide 0"]]);
 });
 
+test.each([
+  ["follows what comes next", 0, true, true],
+  ["stays put while more was on its way", 0, false, false],
+  ["stays put above the end", 3, true, false],
+])("a reader who opened something and came back %s", (_, distance, isSettled, follows) => {
+  const { scroller, isStuck } = start();
+  scroller.signalReaderIntent();
+  scroller.endMoved(distance, isSettled);
+  expect(isStuck()).toBe(false);
+  scroller.newestItemChanged(false);
+  expect(isStuck()).toBe(follows);
+});
+
 test("a request waits for its key, is handled once, and replaces the opening scroll", () => {
   const keys = ["a"];
   const { scroller, isStuck, flush } = start(keys);

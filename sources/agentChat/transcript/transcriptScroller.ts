@@ -5,6 +5,7 @@
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { createStore } from "@zanvo/zoda/lib/store";
 import {
+  END_SLACK_PX,
   estimateTranscriptItemScrollOffset,
   getNextStuckToBottom,
   nextTranscriptScrollRequest,
@@ -50,6 +51,11 @@ interface ActiveScrollRequest {
 
 export class TranscriptScroller {
   readonly stuckToBottom = createStore(true);
+  /**
+   * The reader has come back to the very end, and nothing more is on its way. The list still does not
+   * follow, so that all stays as it is, but it will once there is something new.
+   */
+  readonly restsAtEnd = createStore(false);
   /** While set, scrolling back to the bottom does not resume following. */
   private hasReaderIntent = false;
   private ignoreScrollUntil = 0;
@@ -76,13 +82,21 @@ export class TranscriptScroller {
   };
 
   newestItemChanged(smooth: boolean): void {
-    if (!this.stuckToBottom.getSnapshot()) return;
+    if (!this.stuckToBottom.getSnapshot()) {
+      if (this.restsAtEnd.getSnapshot()) this.jumpToLatest();
+      return;
+    }
     this.requestScrollToBottom({ animated: smooth, settleFrames: 1, retryFrames: 3 });
   }
 
   contentSizeChanged(smooth: boolean): void {
     if (!this.stuckToBottom.getSnapshot()) return;
     this.requestScrollToBottom({ animated: smooth, settleFrames: smooth ? 1 : 0, retryFrames: 2 });
+  }
+
+  /** Call it when the reader or the content's size has moved the end. */
+  endMoved(distanceFromBottom: number, isSettled: boolean): void {
+    this.restsAtEnd.set(isSettled && distanceFromBottom <= END_SLACK_PX);
   }
 
   signalReaderIntent(): void {

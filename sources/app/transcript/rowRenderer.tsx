@@ -187,8 +187,9 @@ function AnsweredPlan({
   readonly outcome: string;
   readonly plan: string;
 }): ReactElement {
+  const { isCompact } = useTranscriptContext();
   return (
-    <AgentInlineToolFrame>
+    <AgentInlineToolFrame contentStyle={isCompact && styles.notIndented}>
       <ToolRail status="plan">
         <AgentToolGroupBlock bare title={outcome} renderChevron={renderChevron}>
           <View style={styles.plan}>
@@ -259,6 +260,7 @@ const styles = StyleSheet.create({
   column: { maxWidth: TRANSCRIPT_MAX_WIDTH },
   besideActions: { paddingRight: 32 },
   notice: { paddingHorizontal: SPACING.xl, paddingVertical: SPACING.sm },
+  notIndented: { paddingLeft: 0 },
   plan: { paddingHorizontal: SPACING.m, paddingBottom: SPACING.m },
   actions: { paddingTop: byDensity(SPACING.sm, SPACING.xxs), paddingRight: SPACING.md },
 });

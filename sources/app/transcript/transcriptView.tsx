@@ -26,6 +26,7 @@ import {
 import { StyleSheet, View } from "react-native";
 import { ActionStops } from "./actionStops";
 import { MarkdownView } from "./markdownView";
+import { useIsSettled } from "./openRequests";
 import { renderMessage } from "./rowRenderer";
 import { SpeakerFrame } from "./speakerFrame";
 import {
@@ -58,6 +59,7 @@ export const TranscriptView = memo(function TranscriptView({
 }: TranscriptViewProps) {
   const { width, measured } = useLaidOutWidth();
   const isCompact = width < COMPACT_BELOW_WIDTH;
+  const isSettled = useIsSettled(runtime, sessionId);
   const [requestViews] = useState<RequestViews>(() => new Set());
   const [actionStops] = useState(() => new ActionStops());
   const [scrollRequest, setScrollRequest] = useState<TranscriptScrollRequest | null>(null);
@@ -97,6 +99,7 @@ export const TranscriptView = memo(function TranscriptView({
               contentContainerStyle={styles.content}
               renderJumpToLatest={renderJumpToLatest}
               scrollToItemRequest={scrollRequest}
+              isSettled={isSettled}
             />
           </TranscriptContext>
         </AgentChatProvider>

@@ -119,7 +119,7 @@ export function withUnfinishedText(
 }
 
 function messageOf(
-  { text, thinking, turn, model, seq, updatedAt }: StreamingTextEntry,
+  { text, thinking, turn, seq, updatedAt }: StreamingTextEntry,
   previous: StoreMessage | undefined,
 ): StoreMessage {
   return {
@@ -129,7 +129,6 @@ function messageOf(
     turn: turn ?? previous?.turn,
     kind: "agent-text",
     agent: previous?.agent,
-    model,
     text: visibleStreamingText(text),
     isThinking: thinking,
   };

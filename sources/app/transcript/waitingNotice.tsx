@@ -1,7 +1,6 @@
 /** Says that the agent waits for the user while none of its open requests is in sight. */
 import type { AgentChatMessage, AgentChatRuntime } from "@zanvo/zoda/agentChat";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
-import { structuredQuestionFromMessage } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import { measureInWindow } from "@zanvo/zoda/ui/controls/menus/windowPlace";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
@@ -18,7 +17,7 @@ import {
   useSyncExternalStore,
 } from "react";
 import { StyleSheet, View } from "react-native";
-import { awaitsPermission } from "./toolCallValues";
+import { isOpenRequest, subscriptionOf } from "./openRequests";
 import { type RequestViews, TRANSCRIPT_MAX_WIDTH } from "./transcriptContext";
 
 /** Scrolling, new output and the keyboard move a request, and the phone tells its row of none of them. */
@@ -90,23 +89,6 @@ export function WaitingNotice({
         />
       </View>
     </View>
-  );
-}
-
-function subscriptionOf(runtime: AgentChatRuntime): (listener: () => void) => () => void {
-  return runtime.subscribe ?? subscribeToNothing;
-}
-
-function subscribeToNothing(): () => void {
-  return () => {};
-}
-
-function isOpenRequest({ tool }: AgentChatMessage): boolean {
-  if (!tool) return false;
-  const { expiresAt = Number.POSITIVE_INFINITY } = tool.permission ?? {};
-  return (
-    (awaitsPermission(tool) && expiresAt > Date.now()) ||
-    structuredQuestionFromMessage({ tool })?.state === "pending"
   );
 }
 
