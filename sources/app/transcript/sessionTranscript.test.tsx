@@ -12,6 +12,7 @@ import {
   toolStart,
   transcript,
   turnEnd,
+  turnStart,
   userText,
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
@@ -632,8 +633,14 @@ test("a streamed thought stays while the next text comes before its message", ()
   work(true);
   stream("It may be rounding.", true);
   stream("I look at the totals.");
+  // The start of the turn is a message that nobody sees.
+  show(userText("Go"), turnStart());
   expect(text()).toMatch(/Go.*Reasoning.*I look at the totals/);
-  show(userText("Go"), event({ t: "text", text: "It may be rounding.", thinking: true }));
+  show(
+    userText("Go"),
+    turnStart(),
+    event({ t: "text", text: "It may be rounding.", thinking: true }),
+  );
   expect(text()).toMatch(/Go.*Reasoning.*I look at the totals/);
   expect(screen.getAllByText("Reasoning")).toHaveLength(1);
 });

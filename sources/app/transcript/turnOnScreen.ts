@@ -31,7 +31,7 @@ export function watchTurn(): Watch {
   let wasWorking = false;
   let latest: StreamingTextEntry | null = null;
   let awaited = NONE;
-  let awaitedAt = "";
+  let awaitedAfter: StoreMessage["id"] | undefined;
 
   return (session, transcript, streamed) => {
     const messages = transcript?.messages ?? [];
@@ -44,12 +44,15 @@ export function watchTurn(): Watch {
     const isWorking = isInFlight && !isEarly;
     if (isWorking && !wasWorking) latest = null;
     wasWorking = isWorking;
-    // Messages are loaded in order, so the next ones bring the awaited texts, if they were kept at all.
-    if (end !== awaitedAt) awaited = NONE;
+    // Messages are loaded in order, so the agent's next ones bring the awaited texts, if they were kept.
+    const lastOutput = messages.findLast(
+      ({ kind }) => kind === "agent-text" || kind === "tool-call",
+    );
+    if (lastOutput?.id !== awaitedAfter) awaited = NONE;
     if (streamed && !isEarly) {
       if (latest && !continues(streamed, latest) && !isStored(latest, messages)) {
         awaited = [...awaited, latest];
-        awaitedAt = end;
+        awaitedAfter = lastOutput?.id;
       }
       latest = streamed;
     }
