@@ -18,7 +18,7 @@ const IDLE = 170;
 const WORK_MS = 12_000;
 const EVENT_GAP_MS = 100;
 
-export async function run(): Promise<{ name: string; ratio: number; detail: string }[]> {
+export async function run() {
   const open = await encryptSession("open", OPEN_ROWS);
   const others: EncryptedSession[] = [];
   for (let index = 1; index < MANY; index += 1)
@@ -36,9 +36,10 @@ async function measureOpening(open: EncryptedSession, others: readonly Encrypted
   }
   const time = (side: "many" | "few") => median(rounds.map((round) => round[side])).toFixed(0);
   return {
-    name: `unlock to a readable transcript, ${MANY} sessions against ${FEW}; aim 1.5 or less`,
+    name: `unlock to a readable transcript, ${MANY} sessions against ${FEW}`,
     ratio: median(rounds.map(({ many, few }) => many / few)),
     detail: `${time("many")} ms against ${time("few")} ms`,
+    aim: 1.5,
   };
 }
 
@@ -92,8 +93,9 @@ async function countRequests() {
   const requests = account.requests.length;
   account.close();
   return {
-    name: "requests for each event of a busy account; aim 0.1 or less",
+    name: "requests for each event of a busy account",
     ratio: requests / events,
     detail: `${requests} requests, ${events} events of ${WORKING} agents at work`,
+    aim: 0.1,
   };
 }
