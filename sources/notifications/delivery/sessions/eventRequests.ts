@@ -93,8 +93,7 @@ export function ordinarySessionRequest(
   if (!isBackgroundCommandNotificationId(event.id)) return { ...request, data };
 
   const outcome = parseBackgroundCommandOutcome(category, event.body);
-  const metadata = storedSession(sessionId)?.metadata;
-  const sessionTitle = trimmed(metadata?.title) ?? trimmed(asRecord(metadata?.summary).text);
+  const sessionTitle = titleOf(storedSession(sessionId));
   const { title, body } = presentBackgroundCommandNotice({ sessionTitle, outcome });
   const toastDurationMs = backgroundCommandToastDurationMs(outcome.failed);
   return definedFields({ ...request, title, body, data: { ...data, toastDurationMs } });
@@ -115,6 +114,11 @@ export function categoryOf(event: NotificationEvent): string {
 
 export function storedSession(sessionId: string): Session | undefined {
   return getOptionalDefaultZanvoZodaHost()?.store?.getSnapshot().sessions.get(sessionId);
+}
+
+export function titleOf(session: Session | undefined): string | undefined {
+  const { title, summary } = session?.metadata ?? {};
+  return trimmed(title) ?? trimmed(asRecord(summary).text);
 }
 
 /** The event's own collapse id and thread id win over those of `source`; its link does not. */

@@ -1,3 +1,4 @@
+import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { memoryNotifications as phone } from "@zanvo/zoda/platform/notifications/index.memory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { updateLiveSessionNotification } from "../../live/liveSessionNotifications";
@@ -134,13 +135,16 @@ test.each([{ liveActivity: false }, { enabled: false }, { native: "never" }])(
 );
 
 test("while the summary shows other work, news goes into it and approvals still alert", async () => {
+  const host = await openFreshAccount();
+  const rows = [{ id: "abc", metadata: { title: "Fix login" } }];
+  host.store.getSnapshot().applyScopedSessions(rows, currentReadOwnerScope(host));
   setZanvoLiveSummaryActive(true);
   setZanvoLiveSummaryTaskIds(["abc", "other"]);
   await deliver("abc", completed);
   await deliver("abc", approval(1));
   expect(center()).toMatchObject({ unreadCount: 2, notifications: [{ id: "evt-1" }] });
   expect(getRecordedZanvoLiveActivity()).toMatchObject([
-    { id: "notice-done", kind: "taskFinished" },
+    { id: "notice-done", kind: "taskFinished", text: "Done · Fix login" },
   ]);
   await openFreshAccount();
   expect(getRecordedZanvoLiveActivity()).toEqual([]);

@@ -32,6 +32,7 @@ import {
   type NotificationEvent,
   ordinarySessionRequest,
   storedSession,
+  titleOf,
   toSessionAlert,
 } from "./eventRequests";
 
@@ -162,7 +163,8 @@ function recordAsLiveActivity(sessionId: string, event: NotificationEvent): void
   recordZanvoLiveActivity({
     id: toLiveId(`notice-${event.id || (event.seq ?? `${sessionId}-${category}`)}`),
     kind,
-    text: trimmedOrNull(event.title) ?? "Update",
+    // The summary tells of several sessions, and an event's title seldom says which one it is about.
+    text: [trimmedOrNull(event.title) ?? "Update", titleOf(session)].filter(Boolean).join(" · "),
     at: Date.now(),
     workspaceId: session?.workspaceId ?? null,
     projectId: session?.projectId ?? null,
