@@ -1,29 +1,31 @@
 /** The account gate inside the window's chrome. The signed-in client loads while the gate is open. */
 import type { AuthV3Runtime, AuthV3RuntimeFactory } from "@zanvo/zoda/accountRuntime/runtimeTypes";
-import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
 import { isDesktopShell } from "@zanvo/zoda/desktop/desktopShell";
 import { AuthV3RootGate } from "@zanvo/zoda/gate/authV3RootGate";
 import { loadPart } from "@zanvo/zoda/platform/browser/loadPart";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
-import { lazy, type ReactElement, Suspense, useEffect } from "react";
+import { type ReactElement, useEffect } from "react";
 import { SafeAreaProvider } from "react-native-safe-area-context";
 import { leaveSessionOfOtherAccount } from "./addressOwner";
 
 const loadClient = () => loadPart("client", () => import("./signedInClient"));
 
-const SignedInApp = lazy(async () => ({ default: (await loadClient()).SignedInApp }));
+/**
+ * Set before there is a runtime to render. With `lazy`, React would render the client at a low priority
+ * and start again at each frame of the loading mark, so that a slow computer might never finish.
+ */
+let SignedInApp: Awaited<ReturnType<typeof loadClient>>["SignedInApp"];
 
-const runtimeFactory: AuthV3RuntimeFactory = async (options) =>
-  (await loadClient()).createAuthV3Runtime(options);
+const runtimeFactory: AuthV3RuntimeFactory = async (options) => {
+  const client = await loadClient();
+  SignedInApp = client.SignedInApp;
+  return client.createAuthV3Runtime(options);
+};
 
 function renderReady({ accountId, host, authorizedFetch }: AuthV3Runtime): ReactElement {
-  return (
-    <Suspense fallback={<WorkingSurface label="Preparing your account…" />}>
-      <SignedInApp key={accountId} host={host} authorizedFetch={authorizedFetch} />
-    </Suspense>
-  );
+  return <SignedInApp key={accountId} host={host} authorizedFetch={authorizedFetch} />;
 }
 
 export function BrowserRoot(): ReactElement {
