@@ -3,6 +3,7 @@ import {
   type AgentDisplayItem,
   type AgentDisplaySnapshot,
   isAgentOutput,
+  isTurnWork,
   turnWorkLeadMessage,
 } from "@zanvo/zoda/agentChat";
 
@@ -19,10 +20,17 @@ export function endedTurn(item: AgentDisplayItem, { items, session }: AgentDispl
   let next = position + 1;
   while (next < items.length && turnOf(items[next]) === null) next += 1;
   const isBusy = Boolean(session?.thinking || session?.turnInFlight);
-  if (next < items.length ? turnOf(items[next]) === turn : isBusy) return NOTHING;
+  const isOpen = isBusy && !isAnswered(item, items.slice(position + 1));
+  if (next < items.length ? turnOf(items[next]) === turn : isOpen) return NOTHING;
   let before = position - 1;
   while (before >= 0 && [turn, null].includes(turnOf(items[before]))) before -= 1;
   return items.slice(before + 1, position + 1).filter((other) => turnOf(other) === turn);
+}
+
+/** A message after an answer begins the next turn. One that follows work may only steer it. */
+function isAnswered(item: AgentDisplayItem, later: Items): boolean {
+  const isAnswer = item.kind === "agent-text" || (isTurnWork(item) && Boolean(item.answer));
+  return isAnswer && later.some(({ kind }) => kind === "user-text");
 }
 
 function turnOf(item: AgentDisplayItem | undefined): string | null {

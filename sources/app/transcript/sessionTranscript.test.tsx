@@ -658,6 +658,20 @@ test("a turn begins with its message, not with the news that the agent thinks", 
   expect(text()).toMatch(/Two.*Second answer/);
 });
 
+test("an answered turn keeps its list of changed files when the next message is sent", () => {
+  const { show, work, text } = openWorking();
+  const edit = (id: string) => [
+    toolStart(id, "znv_edit", { path: `${id}.ts`, old_string: "1", new_string: "2" }),
+    toolEnd(id, "Edited."),
+  ];
+  const first = [userText("One"), turnStart(), ...edit("a"), ...edit("b"), agentText("Done")];
+  show(...first);
+  expect(text()).toMatch(/Done.*Edited 2 files/);
+  work(true);
+  show(...first, userText("Two"));
+  expect(text()).toMatch(/Done.*Edited 2 files.*Two/);
+});
+
 test("requests that are out of sight are announced until one can be seen", async () => {
   let top = 900;
   const measure = vi.spyOn(Element.prototype, "getBoundingClientRect");
