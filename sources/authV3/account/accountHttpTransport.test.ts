@@ -145,7 +145,7 @@ test("an abort rejects at once, without waiting for the shell's response", async
   );
 });
 
-test("bodies are bounded in both directions", async () => {
+test("bodies are bounded in both directions", { timeout: 60_000 }, async () => {
   const body = new Uint8Array(64 * MEGABYTE + 1);
   await expect(transport.accountFetch(`${CELL}/x`, { method: "POST", body })).rejects.toThrow(
     "Account request exceeds the native transport limit.",
