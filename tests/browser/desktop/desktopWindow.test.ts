@@ -28,8 +28,8 @@ test("a desktop window calls for an approval, and can be moved under a dialog", 
   await sees(page, "Close this account");
   await page.mouse.click(500, 20);
   await press(page, "Minimize");
-  expect(commands).toEqual(
-    expect.arrayContaining(["plugin:window|start_dragging", "window_minimize"]),
-  );
+  await expect
+    .poll(() => commands, PATIENT)
+    .toEqual(expect.arrayContaining(["plugin:window|start_dragging", "window_minimize"]));
   await sees(page, "Close this account");
 });
