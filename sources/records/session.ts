@@ -69,6 +69,11 @@ export interface Session {
   readonly forkMessageIdMap?: Readonly<Record<string, string>>;
 
   // Only the client sets the remaining fields.
+  /**
+   * Set while a failed change leaves open which permission mode the agent is in: the strictest of those
+   * that it may be in. Messages carry it.
+   */
+  readonly uncertainPermissionMode?: string | null;
   /** A user turn was accepted and has not ended. */
   readonly turnInFlight?: boolean;
   readonly turnInFlightAt?: number;

@@ -26,7 +26,8 @@ export class Agent implements AgentLink {
   private readonly events = new EventEmitter().setMaxListeners(0);
   private readonly memory: SessionMemory;
   private running: { readonly stop: AbortController; turn?: Turn } | null = null;
-  private permissionMode: string | null = null;
+  /** Overrides that of the session's metadata. */
+  private chosenMode: string | null = null;
   private closed = false;
 
   constructor(private readonly options: AgentOptions) {
@@ -50,7 +51,14 @@ export class Agent implements AgentLink {
   }
 
   setPermissionMode(mode: string): void {
-    this.permissionMode = mode;
+    this.chosenMode = mode;
+  }
+
+  /** The mode in which a turn would run that began now. */
+  async permissionMode(): Promise<string | null> {
+    const encryption = await this.options.openEncryption();
+    const metadata = asRecord(await encryption.decryptRaw(this.options.session.metadata));
+    return this.chosenMode ?? nullableString(metadata.currentOperatingModeZoda);
   }
 
   async stop(): Promise<void> {
@@ -92,7 +100,7 @@ export class Agent implements AgentLink {
     const { accountId, paceMs, session } = this.options;
     const encryption = await this.options.openEncryption();
     const { text, meta } = await readMessage(message, encryption);
-    const metadata = await this.nameAfter(text, encryption);
+    await this.nameAfter(text, encryption);
     const turn = new Turn({
       accountId,
       paceMs,
@@ -101,7 +109,7 @@ export class Agent implements AgentLink {
       signal,
       acceptedMessageId: message.id,
       model: nullableString(meta.model) ?? DEFAULT_MODEL,
-      permissionMode: this.permissionMode ?? nullableString(metadata.currentOperatingModeZoda),
+      permissionMode: await this.permissionMode(),
       memory: this.memory,
       onWait: () => this.events.emit("paused"),
       hear: async () => {
@@ -114,17 +122,16 @@ export class Agent implements AgentLink {
     await turn.runAndNotify(() => runScript(turn, text, workbench));
   }
 
-  /** Gives a session without a title that of its message. Returns the session's metadata. */
+  /** Gives a session without a title that of its message. */
   private async nameAfter(text: string, encryption: SessionEncryption) {
     const { session } = this.options;
     const version = session.metadataVersion;
     const metadata = asRecord(await encryption.decryptRaw(session.metadata));
-    if (metadata.title || !metadata.flavor) return metadata;
+    if (metadata.title || !metadata.flavor) return;
     const title = text.trim().split("\n", 1)[0]?.slice(0, MAX_TITLE_LENGTH);
     const named = await encryption.encryptMetadata({ ...metadata, title });
     // A client that wrote meanwhile wins.
     if (session.metadataVersion === version) session.writeMetadata(named, version);
-    return metadata;
   }
 }
 

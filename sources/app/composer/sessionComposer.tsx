@@ -29,7 +29,7 @@ import { popoverPickerAdapter } from "./composerHosts";
 import { hasTouchKeyboard, useComposerInput } from "./composerInput";
 import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
 import { QueuedMessages } from "./queuedMessages";
-import { useSessionPickers } from "./sessionPickers";
+import { UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
 import { sessionDraftName, useComposerDraft } from "./useComposerDraft";
 import { type Attempt, useFailureNotice } from "./useFailureNotice";
 
@@ -91,7 +91,11 @@ function Composer({
     keepKeyboardFocus();
     setRefusedFiles([]);
     if (mode !== "queue") onSend?.();
-    const meta = definedFields({ permissionMode: pickers.permissionMode?.key });
+    const shownMode = pickers.permissionMode?.key;
+    // The host knows which mode to send while the screen says that it is unknown.
+    const meta = definedFields({
+      permissionMode: shownMode === UNKNOWN_MODE.key ? undefined : shownMode,
+    });
     return attempt("Your message", mode === "queue" ? "queued" : "sent", () =>
       draft.submit((text, localId) =>
         mode === "queue"

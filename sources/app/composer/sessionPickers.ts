@@ -14,6 +14,7 @@ import {
   zodaSessionModelOptionToMetadataOption,
 } from "@zanvo/zoda/zodaSessions/models/modelOptions";
 import {
+  type AgentModeOption,
   getDefaultPermissionModeKey,
   getEffortLevelsForModel,
   OWN_AGENT_FAMILY,
@@ -29,6 +30,9 @@ import { useEffect, useMemo, useState } from "react";
 import type { Attempt } from "./useFailureNotice";
 
 const log = createLog("composer");
+
+/** Stands for a mode that this client has no name for, or cannot be sure of. */
+export const UNKNOWN_MODE = { key: "unknown", name: "Mode unknown" };
 
 export function useSessionPickers(session: Session, attempt: Attempt): ComposerPickerProps {
   const { sessions } = useZanvoZodaHost();
@@ -69,16 +73,27 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
     onReasoningEffortChange: (reasoningEffort) =>
       configure("The reasoning effort", { reasoningEffort }),
 
-    permissionMode: resolveCurrentOption(modes, [
-      textOf(asRecord(metadata), "currentOperatingModeZoda"),
-      session.permissionMode,
-      textOf(config, "permissionMode"),
-      getDefaultPermissionModeKey(family),
-    ]),
+    permissionMode: shownPermissionMode(session, modes, getDefaultPermissionModeKey(family)),
     availableModes: modes,
     onPermissionModeChange: ({ key }) =>
       attempt("The permission mode", "changed", () => sessions.setPermissionMode(id, key)),
   };
+}
+
+/** Null until the session's settings have been decrypted: the agent may be in any mode. */
+function shownPermissionMode(
+  { metadata, permissionMode, uncertainPermissionMode }: Session,
+  modes: readonly AgentModeOption[],
+  defaultKey: string,
+): AgentModeOption | null {
+  const { flavor, zodaConfig } = asRecord(metadata);
+  const stored =
+    textOf(asRecord(metadata), "currentOperatingModeZoda") ??
+    permissionMode ??
+    textOf(asRecord(zodaConfig), "permissionMode");
+  if (!stored && !flavor && !zodaConfig) return null;
+  const key = !stored || stored === "default" ? defaultKey : stored;
+  return (!uncertainPermissionMode && resolveCurrentOption(modes, [key])) || UNKNOWN_MODE;
 }
 
 /** Empty until the list has loaded, and when it cannot be: the session's own list then stands in. */

@@ -1,27 +1,21 @@
-/** Answers the agent's permission requests and questions, and sets the permission mode. */
+/** Answers the agent's permission requests and questions. */
 import type { SessionPermissionOperations } from "@zanvo/zoda/host/hostGroups";
-import type { ReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
-import { createKeyedQueue } from "@zanvo/zoda/lib/concurrency";
 import { isBoundedText, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { identityOf } from "@zanvo/zoda/records/ownerScope";
 import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
-import { type HostContext, isCurrentOwner, stillHoldsSession } from "../hostContext";
-import { nothingSentError } from "../syncClient/readContext";
+import { type HostContext, isCurrentOwner } from "../hostContext";
 import { type AgentVerdict, agentRequest, readAgentVerdict } from "./agentRequests";
 import type { MetadataWrites } from "./metadataWrites";
+import { createPermissionModeChanges } from "./permissionModeChanges";
 
 export function createPermissionAnswers(
   context: HostContext,
   metadata: MetadataWrites,
 ): SessionPermissionOperations {
-  const { store, api, serverPersistence } = context;
-  // Every message carries the stored mode. If two changes overlapped, the earlier and perhaps more
-  // permissive one could be stored last.
-  const enqueueModeChange = createKeyedQueue<string>();
-  const sessionOf = (sessionId: string) => store.getSnapshot().sessions.get(sessionId);
+  const { store, serverPersistence } = context;
   const runsNatively = (sessionId: string): boolean =>
-    isNativeRuntime(sessionOf(sessionId)?.agentRuntime);
+    isNativeRuntime(store.getSnapshot().sessions.get(sessionId)?.agentRuntime);
 
   function requireRuntime(whatRequires: string): void {
     if (!serverPersistence)
@@ -39,34 +33,8 @@ export function createPermissionAnswers(
     throw new Error(error ?? "The agent is no longer waiting for that permission.");
   }
 
-  async function changeMode(
-    owner: ReadOwnerScope,
-    sessionId: string,
-    mode: string,
-    requestId?: string,
-  ): Promise<void> {
-    if (!isCurrentOwner(context, owner)) throw nothingSentError();
-    if (serverPersistence) {
-      const request = agentRequest(context, sessionId, "permission-mode", {
-        mode,
-        request_id: requestId || undefined,
-      });
-      const { ok, error } = readAgentVerdict(await api.fetchJson(...request));
-      if (!ok) throw new Error(error ?? "The daemon did not accept the permission mode.");
-      if (!stillHoldsSession(context, sessionId, owner)) return;
-    }
-    if (sessionOf(sessionId)?.metadata?.currentOperatingModeZoda !== mode) {
-      await metadata.patchSessionMetadata(sessionId, { currentOperatingModeZoda: mode });
-    }
-    if (stillHoldsSession(context, sessionId, owner))
-      store.getSnapshot().updateSessionPermissionMode(sessionId, mode);
-  }
-
   return {
-    setPermissionMode(sessionId, mode, requestId) {
-      const owner = context.readCurrentOwnerScope();
-      return enqueueModeChange(sessionId, () => changeMode(owner, sessionId, mode, requestId));
-    },
+    setPermissionMode: createPermissionModeChanges(context, metadata),
     async allowPermission(sessionId, requestId, mode, _allowedTools, decision) {
       requireRuntime("Permission approvals require");
       await decide(sessionId, requestId, {

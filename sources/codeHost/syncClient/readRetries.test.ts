@@ -67,3 +67,16 @@ test.each([
   await advance(600_000);
   expect(server.requests).toEqual([]);
 });
+
+test("an older read that succeeds later does not call off the repeat", async () => {
+  const { server, hub, shown } = await watchedClient();
+  server.session(SESSION).queue = [];
+  const release = server.holdNext(QUEUE);
+  await hub.update({ t: "message-queue", sid: SESSION });
+  server.enqueue(SESSION, seal(userText("later")));
+  server.refuseNext(QUEUE, 503);
+  await hub.update({ t: "message-queue", sid: SESSION });
+  release();
+  await advance(2000);
+  expect(shown()["a queued message"]).toBe(true);
+});

@@ -28,9 +28,11 @@ export class ReadRetries {
   ): Promise<Result> {
     const { clears } = this;
     const context = this.captureReadContext();
+    const before = this.retries.get(subject);
     try {
       const result = await read();
-      this.forget(subject);
+      // A later read may have failed since, and this one cannot know what that would have brought.
+      if (this.retries.get(subject) === before) this.forget(subject);
       return result;
     } catch (error) {
       const isWanted = clears === this.clears && this.isCurrent(context);

@@ -89,6 +89,25 @@ export function getZanvoZodaPermissionModes(): AgentModeOption[] {
   ];
 }
 
+/** Each row allows more than the one before it. */
+const MODES_BY_FREEDOM = [
+  ["readOnly", "read-only", "plan"],
+  ["ask", "default"],
+  ["acceptEdits", "auto_edit"],
+  ["dontAsk", "safe-yolo"],
+  ["bypassPermissions", "yolo"],
+];
+/** Of a mode that only its agent knows we can just say that it allows no more than everything. */
+const UNLISTED_FREEDOM = 3;
+
+export function allowsMore(mode: string, other: string): boolean {
+  const freedomOf = (key: string): number => {
+    const freedom = MODES_BY_FREEDOM.findIndex((modes) => modes.includes(key));
+    return freedom < 0 ? UNLISTED_FREEDOM : freedom;
+  };
+  return freedomOf(mode) > freedomOf(other);
+}
+
 export function getHardcodedPermissionModes(
   family: AgentFamily,
   translate: Translate,

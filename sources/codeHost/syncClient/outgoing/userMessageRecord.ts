@@ -52,7 +52,7 @@ export function buildUserMessageRecord(
 export function resolveMessageModeMeta(session: Session): MessageModeMeta {
   const model = trimmedOrNull(zodaConfigOf(session).modelMode) ?? (session.modelMode || "default");
   return {
-    permissionMode: session.permissionMode || "default",
+    permissionMode: session.uncertainPermissionMode || session.permissionMode || "default",
     model: model === "default" ? null : model,
     thinking: resolveThinking(session),
   };

@@ -1,0 +1,70 @@
+/** Whatever request of a change fails, the agent allows no more than the screens say. */
+import { allowsMore } from "@zanvo/zoda/zodaSessions/models/modeTables";
+import { expect, test, vi } from "vitest";
+import { lostResponse, unavailableResponse } from "../../dev/platform/testing/testPlatform";
+import { createClient, openPlatform, PATIENCE_MS, type TestClient } from "./testing/testClient";
+
+vi.setConfig({ testTimeout: 2 * PATIENCE_MS });
+
+type Fault = (proceed: () => Promise<Response>, client: TestClient) => Promise<Response> | Response;
+
+const FAULTS: Record<string, Fault> = {
+  "does not arrive": () => unavailableResponse(),
+  "loses its response": (proceed) => proceed().then(lostResponse),
+  "is the last before a lock": async (proceed, client) => {
+    const response = await proceed();
+    client.host.clearAccountData();
+    return response;
+  },
+};
+
+test.each(
+  Object.entries(FAULTS).flatMap(([name, fault]) => [
+    { name, fault, from: "ask", to: "bypassPermissions" },
+    { name, fault, from: "bypassPermissions", to: "ask" },
+  ]),
+)("a change from $from to $to survives that a request $name", async ({ fault, from, to }) => {
+  const platform = await openPlatform();
+  const account = await platform.createAccount();
+
+  async function openDevice(): Promise<TestClient> {
+    const client = createClient(account);
+    await client.open();
+    await client.idle();
+    return client;
+  }
+
+  /** Breaks the requests of the change from the given one on. False when it has fewer requests. */
+  async function changeWith(firstBroken: number, brokenCount: number): Promise<boolean> {
+    const id = await account.startSession({ permission_mode: from });
+    const client = await openDevice();
+    let requests = 0;
+    platform.interceptRequests((request, proceed) => {
+      if (!request.url.includes(id)) return proceed();
+      requests += 1;
+      const isBroken = requests > firstBroken && requests <= firstBroken + brokenCount;
+      return isBroken ? fault(proceed, client) : proceed();
+    });
+    await client.sessions.setPermissionMode(id, to).catch(() => undefined);
+    platform.interceptRequests();
+
+    const agent = account.machine.agentOf(account.sessions.get(id), account.sessions.queueOf(id));
+    const actual = (await agent.permissionMode()) ?? "";
+    const fresh = await openDevice();
+    const shown = [client, fresh].flatMap((each) => {
+      const session = each.session(id);
+      return session?.uncertainPermissionMode ? [] : (session?.permissionMode ?? []);
+    });
+    fresh.close();
+    client.close();
+    const place = `requests ${firstBroken + 1} to ${firstBroken + brokenCount}`;
+    expect([place, shown.filter((mode) => allowsMore(actual, mode))]).toEqual([place, []]);
+    return requests > firstBroken;
+  }
+
+  for (const brokenCount of [1, Number.POSITIVE_INFINITY]) {
+    let firstBroken = 0;
+    while (await changeWith(firstBroken, brokenCount)) firstBroken += 1;
+    expect(firstBroken).toBeGreaterThan(1);
+  }
+});
