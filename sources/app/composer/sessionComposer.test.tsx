@@ -9,6 +9,8 @@ import {
 import { saveSharedDraftsNow } from "@zanvo/zoda/drafts/sharedDraftKeeper";
 import { forgetAccountDrafts } from "@zanvo/zoda/drafts/windowDraftMemory";
 import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
+import { createListeners } from "@zanvo/zoda/lib/store";
+import type { QueuedMessage, QueuedMessagesListener } from "@zanvo/zoda/records/outgoingMessage";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import {
   defaultZodaRunDefaults,
@@ -16,7 +18,7 @@ import {
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
 import { Profiler, StrictMode } from "react";
 import { Text } from "react-native";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createComposerHarness } from "./testing/composerHarness";
 
 async function open(options?: Parameters<typeof createComposerHarness>[0]) {
@@ -173,6 +175,46 @@ test("words that are typed anew after a failed send are a new message, not its r
   for (const text of ["", "yes"]) await typeMessage(text);
   await press("Send message");
   expect(new Set(sendMessage.mock.calls.map(([, , options]) => options?.localId)).size).toBe(2);
+});
+
+describe("a message that arrived although its response was lost", () => {
+  const queued = { id: "q", text: "hello", meta: {}, position: 1, version: 1 };
+  const listeners = createListeners<[QueuedMessage[]]>();
+
+  async function loseResponse() {
+    const response = deferred();
+    const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>(() => response.promise);
+    const subscribeQueuedMessages = (_id: string, listener: QueuedMessagesListener) =>
+      listeners.subscribe(listener);
+    const harness = await open({ sessions: { sendMessage, subscribeQueuedMessages } });
+    await typeMessage("hello");
+    await press("Send message");
+    await typeMessage("hello again");
+    const localId = sendMessage.mock.lastCall?.[2]?.localId ?? "";
+    const lose = () => act(async () => response.reject(new TypeError("Failed to fetch")));
+    return { ...harness, localId, lose };
+  }
+
+  const shown = () => [messageInput().value, screen.queryByRole("alert")];
+
+  test.each(["before", "after"])(
+    "leaves the draft when its row comes %s the failure",
+    async (when) => {
+      const { localId, lose, showMessages } = await loseResponse();
+      if (when === "after") await lose();
+      act(() => showMessages([{ id: "m", seq: 1, createdAt: 1, kind: "user-text", localId }]));
+      if (when === "before") await lose();
+      expect(shown()).toEqual(["again", null]);
+    },
+  );
+
+  test("leaves the draft when it stands in the queue", async () => {
+    const { localId, lose } = await loseResponse();
+    await lose();
+    expect(screen.getByRole("alert").textContent).toContain("may not have been sent");
+    act(() => listeners.emit([{ ...queued, localId, createdAt: 1, updatedAt: 1 }]));
+    expect(shown()).toEqual(["again", null]);
+  });
 });
 
 test("a slow send leaves a new text alone that only begins like the sent one", async () => {

@@ -30,10 +30,13 @@ import { hasTouchKeyboard, useComposerInput } from "./composerInput";
 import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
 import { QueuedMessages } from "./queuedMessages";
 import { UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
+import { useArrival } from "./useArrival";
 import { sessionDraftName, useComposerDraft } from "./useComposerDraft";
 import { type Attempt, useFailureNotice } from "./useFailureNotice";
 
 type SendMode = ZodaRunDefaults["messageSendMode"];
+
+const MESSAGE = "Your message";
 
 /** Needs the host provider and `ComposerHosts` above it. Renders nothing for an unknown session. */
 export function SessionComposer({
@@ -64,7 +67,7 @@ function Composer({
   const host = useZanvoZodaHost();
   const input = useComposerInput();
   const draft = useComposerDraft(draftName);
-  const [notice, attempt] = useFailureNotice();
+  const [notice, attempt, withdraw] = useFailureNotice();
   const pickers = useSessionPickers(session, changeSetting);
   const usage = useSessionZodaUsage(id)?.session;
   const suggestFiles = useMemo(() => fileSuggestionSource(host, id), [host, id]);
@@ -74,6 +77,10 @@ function Composer({
   const [refusedFiles, setRefusedFiles] = useState<readonly File[]>([]);
   const isWorking = session.thinking || Boolean(session.turnInFlight);
   const hasText = draft.text.trim() !== "";
+  useArrival(id, draft.unansweredId, () => {
+    draft.accept();
+    withdraw(MESSAGE);
+  });
 
   /** The pressed button is about to be disabled. On the phone, focusing would open the keyboard. */
   function keepKeyboardFocus(): void {
@@ -96,7 +103,7 @@ function Composer({
     const meta = definedFields({
       permissionMode: shownMode === UNKNOWN_MODE.key ? undefined : shownMode,
     });
-    return attempt("Your message", mode === "queue" ? "queued" : "sent", () =>
+    return attempt(MESSAGE, mode === "queue" ? "queued" : "sent", () =>
       draft.submit((text, localId) =>
         mode === "queue"
           ? host.sessions.queueMessage(id, text, { localId, meta })

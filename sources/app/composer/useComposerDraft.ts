@@ -26,9 +26,13 @@ export interface ComposerDraft {
   readonly isSending: boolean;
   /** The storage refused the text, so it is lost when the composer goes away. */
   readonly isUnsaved: boolean;
+  /** The local id of the last message, until it is known to have arrived. */
+  readonly unansweredId: string | null;
   setText(text: string): void;
   /** Hands the text to `send`, and takes it out of the draft only once that has succeeded. */
   submit(send: Send): Promise<void>;
+  /** Call it when the message with `unansweredId` is in the session: its send then counts as a success. */
+  accept(): void;
 }
 
 /** The drafts in use. A user who leaves during a send and returns finds that same send. */
@@ -42,8 +46,10 @@ export function useComposerDraft(name: string): ComposerDraft {
     text: useStore(draft.text),
     isSending: useStore(draft.isSending),
     isUnsaved: useStore(draft.isUnsaved),
+    unansweredId: useStore(draft.unansweredId),
     setText: draft.text.set,
     submit: (send) => draft.submit(send),
+    accept: () => draft.accept(),
   };
 }
 
@@ -63,6 +69,7 @@ class OpenDraft {
   readonly text = createStore("");
   readonly isSending = createStore(false);
   readonly isUnsaved = createStore(false);
+  readonly unansweredId = createStore<string | null>(null);
   private users = 0;
   private entry: DraftEntry | null = null;
   /** This window's own copy, since the stored one may be missing or be another window's. */
@@ -90,21 +97,33 @@ class OpenDraft {
   async submit(send: Send): Promise<void> {
     const text = this.text.getSnapshot().trim();
     const earlier = this.unconfirmed ?? readUnconfirmedSend(this.name);
-    this.unconfirmed = earlier?.text === text ? earlier : { text, localId: randomUuid() };
-    keepUnconfirmedSend(this.name, this.unconfirmed);
+    const attempt = earlier?.text === text ? earlier : { text, localId: randomUuid() };
+    this.unconfirmed = attempt;
+    keepUnconfirmedSend(this.name, attempt);
+    this.unansweredId.set(attempt.localId);
     // The user may leave before the server responds; the sent text must still leave the draft.
     const release = this.retain();
     this.isSending.set(true);
     try {
-      await send(text, this.unconfirmed.localId);
-      const isStillThere = this.unconfirmed !== null;
-      this.unconfirmed = null;
-      forgetUnconfirmedSend(this.name);
-      if (isStillThere) this.text.update((now) => now.trimStart().slice(text.length).trimStart());
+      await send(text, attempt.localId);
+      this.accept();
+    } catch (error) {
+      // The message can be in the session although its response was lost.
+      if (this.unansweredId.getSnapshot() !== null) throw error;
     } finally {
       this.isSending.set(false);
       release();
     }
+  }
+
+  accept(): void {
+    const accepted = this.unconfirmed ?? readUnconfirmedSend(this.name);
+    const isStillThere = accepted?.localId === this.unansweredId.getSnapshot();
+    this.unansweredId.set(null);
+    if (!accepted || !isStillThere) return;
+    this.unconfirmed = null;
+    forgetUnconfirmedSend(this.name);
+    this.text.update((now) => now.trimStart().slice(accepted.text.length).trimStart());
   }
 
   private openEntry(): DraftEntry {
@@ -117,6 +136,7 @@ class OpenDraft {
     followSaveError();
     keeper.onSaveErrorChange(followSaveError);
     this.forgetReplacedSend();
+    this.unansweredId.update((id) => id ?? readUnconfirmedSend(this.name)?.localId ?? null);
     return entry;
   }
 

@@ -10,9 +10,22 @@ export type Attempt = (
   action: () => Promise<unknown>,
 ) => Promise<void>;
 
-/** The notice of the composer's last failed action; the next action clears it. */
-export function useFailureNotice(): readonly [notice: ReactNode, attempt: Attempt] {
-  const [failure, setFailure] = useState<{ title: string; detail: string } | null>(null);
+interface Failure {
+  readonly subject: string;
+  readonly title: string;
+  readonly detail: string;
+}
+
+/**
+ * The notice of the composer's last failed action. The next action clears it, and `withdraw` does when
+ * the action turns out to have succeeded.
+ */
+export function useFailureNotice(): readonly [
+  notice: ReactNode,
+  attempt: Attempt,
+  withdraw: (subject: string) => void,
+] {
+  const [failure, setFailure] = useState<Failure | null>(null);
 
   const attempt: Attempt = async (subject, done, action) => {
     setFailure(null);
@@ -20,15 +33,24 @@ export function useFailureNotice(): readonly [notice: ReactNode, attempt: Attemp
       await action();
     } catch (error) {
       const verb = isConnectionFailure(error) ? "may not have been" : "was not";
-      setFailure({ title: `${subject} ${verb} ${done}.`, detail: describeFailure(error) });
+      const title = `${subject} ${verb} ${done}.`;
+      setFailure({ subject, title, detail: describeFailure(error) });
     }
   };
 
   const dismiss = <Button label="Dismiss" size="sm" onPress={() => setFailure(null)} />;
   const notice = failure && (
     <View role="alert" aria-live="assertive">
-      <Notice {...failure} tone="danger" live={false} action={dismiss} />
+      <Notice
+        title={failure.title}
+        detail={failure.detail}
+        tone="danger"
+        live={false}
+        action={dismiss}
+      />
     </View>
   );
-  return [notice, attempt];
+  const withdraw = (subject: string) =>
+    setFailure((shown) => (shown?.subject === subject ? null : shown));
+  return [notice, attempt, withdraw];
 }

@@ -9,6 +9,7 @@ import {
   prepareAsOwner,
   stillHoldsSession,
 } from "../hostContext";
+import { hasNewerActivity } from "../syncClient/transcripts/turnLiveness";
 import { jsonRequest } from "../syncClient/wireValues";
 import { agentRequest, readAgentVerdict } from "./agentRequests";
 
@@ -28,16 +29,12 @@ export function createSessionControl(
 
   async function abortServerSession(sessionId: string): Promise<boolean> {
     const owner = context.readCurrentOwnerScope();
-    const activity = (): string => {
-      const session = store.getSnapshot().sessions.get(sessionId);
-      return `${session?.activeAt} ${session?.turnInFlightAt}`;
-    };
-    const before = activity();
+    const sessionNow = () => store.getSnapshot().sessions.get(sessionId);
+    const before = sessionNow();
     const { ok } = readAgentVerdict(
       await api.fetchJson(...agentRequest(context, sessionId, "abort")),
     );
-    // The hub can outrun the response. The store then knows of the stop, and perhaps of a next turn.
-    const isOutdated = activity() !== before;
+    const isOutdated = hasNewerActivity(before, sessionNow());
     if (ok && !isOutdated && stillHoldsSession(context, sessionId, owner)) {
       const now = Date.now();
       applySessionUpdates(

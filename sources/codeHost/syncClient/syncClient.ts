@@ -3,6 +3,7 @@ import { SyncClientCore } from "./clientCore";
 import { ConversationForks } from "./forks/conversationForks";
 import { MessageQueue } from "./outgoing/messageQueue";
 import { OutgoingMessages } from "./outgoing/outgoingMessages";
+import { RepeatedSends } from "./outgoing/repeatedSends";
 import { ActivityUpdates } from "./realtime/activityUpdates";
 import { RealtimeSync } from "./realtime/realtimeSync";
 import { SessionNotifications } from "./realtime/sessionNotifications";
@@ -25,6 +26,7 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
   const loader = new TranscriptLoader(core, cache, liveness, receipts, notifications);
   const queue = new MessageQueue(core, loader);
   const outgoing = new OutgoingMessages(core, loader, forgetDeletedSession);
+  const sends = new RepeatedSends(core, loader, queue, outgoing);
   const sessions = new SessionInventory(core, cache, loader, liveness, () => realtime);
   const patches = new SessionPatches(core, cache, loader, sessions);
   const forks = new ConversationForks(core, sessions);
@@ -74,12 +76,12 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
     markSessionVisible: cache.markSessionVisible.bind(cache),
     leaveSession: cache.leaveSession.bind(cache),
     releaseSession: cache.releaseSession.bind(cache),
-    sendMessage: outgoing.sendMessage.bind(outgoing),
+    sendMessage: sends.sendMessage.bind(sends),
     appendSeedRecords: outgoing.appendSeedRecords.bind(outgoing),
     listQueuedMessages: queue.listQueuedMessages.bind(queue),
     isQueuedMessagesReadable: queue.isQueuedMessagesReadable.bind(queue),
     subscribeQueuedMessages: queue.subscribeQueuedMessages.bind(queue),
-    queueMessage: queue.queueMessage.bind(queue),
+    queueMessage: sends.queueMessage.bind(sends),
     updateQueuedMessage: queue.updateQueuedMessage.bind(queue),
     deleteQueuedMessage: queue.deleteQueuedMessage.bind(queue),
     sendQueuedMessageNow: queue.sendQueuedMessageNow.bind(queue),

@@ -6,6 +6,7 @@ import { asRecord } from "@zanvo/zoda/lib/records";
 import { createStore } from "@zanvo/zoda/lib/store";
 import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
 import type { Session } from "@zanvo/zoda/records/session";
+import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { ReactElement, ReactNode } from "react";
 import { View } from "react-native";
 import { ComposerHosts } from "../composerHosts";
@@ -76,5 +77,7 @@ export function createComposerHarness(
       </ComposerHosts>
     </ZanvoZodaHostProvider>
   );
-  return { screen, sent, session, updateSession };
+  const showMessages = (messages: StoreMessage[]) =>
+    host.store.getSnapshot().applySessionMessages(SESSION_ID, messages);
+  return { screen, sent, session, updateSession, showMessages };
 }

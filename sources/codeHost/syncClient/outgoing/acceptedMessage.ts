@@ -3,9 +3,10 @@ import { createLog } from "@zanvo/zoda/lib/log";
 import { finiteNumberOrNull, nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { timestampOr } from "@zanvo/zoda/lib/time";
 import { safeSessionPreviewText } from "@zanvo/zoda/projection/turns/previewText";
-import type { SessionRow } from "@zanvo/zoda/records/session";
+import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { SyncClientCore } from "../clientCore";
+import { hasNewerActivity } from "../transcripts/turnLiveness";
 
 const log = createLog("standalone sync");
 
@@ -36,28 +37,33 @@ export function optimisticUserMessage(accepted: AcceptedMessage): StoreMessage {
   };
 }
 
+/** `before` is the session as it was when the request left. */
 export function showAcceptedMessage(
   core: SyncClientCore,
-  sessionId: string,
+  before: Session,
   accepted: AcceptedMessage,
   activeTurnModel: string | null,
 ): void {
+  const sessionId = before.id;
   const context = core.captureReadContext();
   const write = (change: () => void): void => {
     if (core.isCurrentReadContext(context) && core.session(sessionId)) despiteListeners(change);
   };
-  // The hub can outrun the response. The transcript then knows more about this turn than we do.
-  if (isInTranscript(core, sessionId, accepted)) {
-    if (!core.session(sessionId)?.turnInFlight) return;
-    write(() => core.applySessionUpdates([{ id: sessionId, activeTurnModel }]));
-    return;
-  }
   const message = optimisticUserMessage(accepted);
-  const turn = { id: sessionId, activeTurnModel, ...turnStart(message, accepted.now) };
-  const streamedAt = core.state.newestStreamingText(sessionId)?.updatedAt ?? 0;
-  if (streamedAt < message.createdAt) write(() => core.clearStreamingText(sessionId));
-  write(() => core.state.upsertSessionMessageByLocalId(sessionId, message));
-  write(() => core.applySessionUpdates([turn]));
+  const isLoaded = isInTranscript(core, sessionId, accepted);
+  if (!isLoaded) {
+    const streamedAt = core.state.newestStreamingText(sessionId)?.updatedAt ?? 0;
+    if (streamedAt < message.createdAt) write(() => core.clearStreamingText(sessionId));
+    write(() => core.state.upsertSessionMessageByLocalId(sessionId, message));
+  }
+  // A loaded transcript, too, knows more about this turn than the response does.
+  const startsTurn = !isLoaded && !hasNewerActivity(before, core.session(sessionId));
+  const fields = {
+    ...(!isLoaded && previewOf(message)),
+    ...(startsTurn && turnStart(message, accepted.now)),
+    ...((startsTurn || core.session(sessionId)?.turnInFlight) && { activeTurnModel }),
+  };
+  write(() => core.applySessionUpdates([{ ...fields, id: sessionId }]));
 }
 
 /** The row's id counts too: a queued message need not have a local id. */
@@ -84,9 +90,14 @@ function turnStart(message: StoreMessage, now: number): Omit<SessionRow, "id"> {
     thinkingAt: Math.min(now, message.createdAt),
     turnInFlight: true,
     turnInFlightAt: now,
-    lastMessageAt: message.createdAt,
-    lastMessagePreview: safeSessionPreviewText(message.text),
-    updatedAt: message.updatedAt,
+  };
+}
+
+function previewOf({ createdAt, updatedAt, text }: StoreMessage): Omit<SessionRow, "id"> {
+  return {
+    lastMessageAt: createdAt,
+    lastMessagePreview: safeSessionPreviewText(text),
+    updatedAt,
   };
 }
 

@@ -22,6 +22,7 @@ import { activeOutboundModel, buildUserMessageRecord } from "./userMessageRecord
 interface QueueRead {
   readonly result: Promise<QueuedMessage[]>;
   isRunning: boolean;
+  hasFailed?: boolean;
 }
 
 type QueueChange = (messages: QueuedMessage[]) => QueuedMessage[];
@@ -123,24 +124,19 @@ export class MessageQueue {
   async sendQueuedMessageNow(sessionId: string, queuedMessageId: string): Promise<void> {
     const { core } = this;
     const context = core.captureReadContext();
+    const session = core.session(sessionId);
     const queued = this.lists.get(sessionId).find(({ id }) => id === queuedMessageId);
     const commit = this.beginChange(sessionId, context);
     const path = `${entryPath(sessionId, queuedMessageId)}/send-now`;
     const response = await core.write(context, path, jsonRequest("POST", {}));
     commit(without(queuedMessageId));
 
-    const session = core.session(sessionId);
-    if (!session) return;
-    if (queued) {
+    if (!core.session(sessionId)) return;
+    if (queued && session) {
       const posted = recordOrNull(asRecord(response).message);
       const localId = queued.localId ?? makeLocalId();
       const accepted = { ...queued, localId, posted, now: Date.now() };
-      showAcceptedMessage(
-        core,
-        sessionId,
-        accepted,
-        activeOutboundModel(queued.meta.model, session),
-      );
+      showAcceptedMessage(core, session, accepted, activeOutboundModel(queued.meta.model, session));
     }
     this.loader.reloadInBackground(sessionId, "queued message reconciliation failed");
   }
@@ -169,6 +165,10 @@ export class MessageQueue {
       result: this.core
         .read(context, queuePath(sessionId))
         .then((response) => decryptQueue(key, asRecord(response).messages))
+        .catch((error: unknown) => {
+          read.hasFailed = true;
+          throw error;
+        })
         .finally(() => {
           read.isRunning = false;
         })
@@ -176,6 +176,7 @@ export class MessageQueue {
           this.core.assertCurrentAccountEpoch(context);
           const newest = this.queuedMessageReads.get(sessionId);
           if (newest === read) this.cacheQueuedMessages(sessionId, messages);
+          if (newest?.hasFailed) return messages;
           return newest?.isRunning ? newest.result : this.lists.get(sessionId);
         }),
     };

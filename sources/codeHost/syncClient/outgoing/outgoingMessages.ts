@@ -47,12 +47,7 @@ export class OutgoingMessages {
 
     const posted = firstPostedMessage(asRecord(response).messages, localId);
     const accepted = { text, displayText: options.displayText, localId, posted, now: Date.now() };
-    showAcceptedMessage(
-      core,
-      sessionId,
-      accepted,
-      activeOutboundModel(options.meta?.model, session),
-    );
+    showAcceptedMessage(core, session, accepted, activeOutboundModel(options.meta?.model, session));
     if (core.session(sessionId)) {
       this.loader.reloadInBackground(sessionId, "posted message reconciliation failed");
     }

@@ -10,6 +10,14 @@ export function hasOpenTurn(session: Session | undefined): boolean {
   return Boolean(session?.thinking || session?.turnInFlight);
 }
 
+/**
+ * Whether something has told of the session's activity since `before` was read. The hub can outrun the
+ * response to a request, and then knows more about the turn than the response does.
+ */
+export function hasNewerActivity(before: Session | undefined, now: Session | undefined): boolean {
+  return before?.activeAt !== now?.activeAt || before?.turnInFlightAt !== now?.turnInFlightAt;
+}
+
 interface StallWatch {
   readonly sinceMs: number;
   /** By this device's clock. The session's `activeAt` is by the server's, which may differ. */
