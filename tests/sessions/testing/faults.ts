@@ -13,8 +13,9 @@ const HEALTH_PATH = "/v1/system/health";
 export function injectFaults(platform: TestPlatform, seed: number) {
   const random = seededRandom(~seed);
   const requests = new Delays();
-  const events = new Delays();
   const someSteps = () => 1 + random.below(MAX_DELAY_STEPS);
+  /** Events that a slow connection holds up, in order. */
+  let held: (() => void)[] = [];
 
   platform.interceptRequests(async (request, proceed) => {
     if (request.url.endsWith(HEALTH_PATH)) return proceed();
@@ -29,26 +30,32 @@ export function injectFaults(platform: TestPlatform, seed: number) {
   });
   platform.interceptEvents((_event, deliver) => {
     const fault = random.below(10);
-    const [isLost, isLate, isRepeated] = [fault < 2, fault === 2 || fault === 3, fault === 4];
-    if (!isLost && !isLate) deliver();
-    if (isLate || isRepeated) void events.wait(someSteps()).then(deliver);
+    if (held.length === 0 && fault === 0) void requests.wait(someSteps()).then(release);
+    if (held.length > 0 || fault === 0) held.push(deliver);
+    else deliver();
+    if (fault === 1) deliver();
   });
+
+  function release(): void {
+    for (const deliver of held.splice(0)) deliver();
+  }
 
   return {
     /** One sound round trip, during which the requests under way make progress too. */
     async step(): Promise<void> {
-      if (random.next() < HUB_DROP_RATE) platform.hub.drop();
+      if (random.next() < HUB_DROP_RATE) {
+        // Whatever the connection still held up is lost with it.
+        held = [];
+        platform.hub.drop();
+      }
       requests.step();
-      events.step();
       await fetch(platform.origin + HEALTH_PATH).then((response) => response.text());
     },
-    stopRequestFaults(): void {
-      platform.interceptRequests();
-      requests.end();
-    },
     stop(): void {
+      platform.interceptRequests();
       platform.interceptEvents();
-      events.end();
+      requests.end();
+      release();
     },
   };
 }

@@ -1,0 +1,82 @@
+/** A device whose user looks at every session of the account at once. */
+import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
+import type { TestAccount, TestPlatform } from "../../../dev/platform/testing/testPlatform";
+import { eventually, openClient, type TestClient } from "./testClient";
+
+export type ScreenDevice = Awaited<ReturnType<typeof openDevice>>;
+
+export async function openDevice(platform: TestPlatform, account: TestAccount) {
+  const client: TestClient = await openClient(platform, account);
+  const queues = new Map<string, () => readonly QueuedMessage[]>();
+  const queue = (id: string) => queues.get(id)?.() ?? [];
+  const sessionIds = () => [...client.state().sessions.keys()];
+
+  /** Shows the sessions that are new, and presses "Try again" where a transcript failed to load. */
+  function showAll(): void {
+    for (const id of sessionIds()) {
+      const hasFailed = client.state().sessionMessages.get(id)?.loadState.status === "error";
+      if (hasFailed || !queues.has(id)) client.sessions.onSessionVisible(id);
+      if (queues.has(id)) continue;
+      queues.set(id, client.watchQueue(id));
+      client.sessions.listQueuedMessages(id).catch(() => undefined);
+    }
+  }
+
+  return {
+    ...client,
+    queue,
+    showAll,
+
+    async readAll(): Promise<void> {
+      showAll();
+      for (const id of sessionIds()) {
+        await client.show(id);
+        await client.sessions.listQueuedMessages(id);
+      }
+    },
+
+    async lockAndUnlock(): Promise<void> {
+      queues.clear();
+      await client.open().catch(() => eventually(() => client.open()));
+    },
+
+    /** Null while the client says that it does not know. */
+    permissionMode(id: string): string | null {
+      const session = client.session(id);
+      return session?.uncertainPermissionMode ? null : (session?.permissionMode ?? null);
+    },
+
+    /** The local ids of all messages, in the transcripts and in the queues. */
+    submittedIds: () =>
+      sessionIds().flatMap((id) => [
+        ...client
+          .messages(id)
+          .filter(({ kind }) => kind === "user-text")
+          .map(({ localId }) => localId),
+        ...queue(id).map(({ localId }) => localId),
+      ]),
+
+    /** All that a screen can show. */
+    view() {
+      const { sessions, sessionMessages, streamingText } = client.state();
+      const entries = [...sessions.values()].map((session) => {
+        const { id, metadata, metadataVersion, archived, lastMessageAt, lastMessagePreview } =
+          session;
+        const { active, attention, lastTurnStopped } = session;
+        const isWorking = session.thinking || session.turnInFlight === true;
+        const { messages, loadState } = sessionMessages.get(id) ?? {};
+        // Streamed text has no past, so who has just opened the account lacks that of a running turn.
+        const isStreaming = !isWorking && streamingText.has(id);
+        return [
+          id,
+          {
+            ...{ metadata, metadataVersion, archived, lastMessageAt, lastMessagePreview },
+            ...{ active, attention, lastTurnStopped, isWorking, isStreaming },
+            ...{ messages, loadState, queue: queue(id) },
+          },
+        ];
+      });
+      return Object.fromEntries(entries);
+    },
+  };
+}
