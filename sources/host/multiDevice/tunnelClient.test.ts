@@ -61,13 +61,24 @@ test("a large body waits for room in the channel and is unaffected by later chan
   await vi.waitFor(() => expect(channel.sent[1]).toMatchObject({ dataB64: btoa("secret") }));
 });
 
-test("what was under way fails as soon as the link breaks, and later requests are sent", async () => {
+test("a broken link fails the requests under way, but neither event streams nor later requests", async () => {
   const lost = createListeners<[]>();
   channel.onLost = lost.subscribe;
   client = createTunnelClient(channel);
+  const events = client.openEventStream("/events");
+  channel.deliver({
+    t: "res",
+    id: lastId(),
+    status: 200,
+    headers: { "content-type": "text/event-stream" },
+  });
+  const reading = (await events).body?.getReader().read();
+  const eventsId = lastId();
   const waiting = client.fetch("/a", { method: "POST" });
   lost.emit();
-  await expect(waiting).rejects.toThrow("The machine stopped answering.");
+  await expect(waiting).rejects.toThrow("Tunnel transport closed.");
+  channel.deliver({ t: "sse", id: eventsId, dataB64: btoa("after") });
+  expect((await reading)?.value).toEqual(new TextEncoder().encode("after"));
   const next = client.fetch("/a");
   channel.answer(200);
   expect((await next).status).toBe(200);

@@ -1,11 +1,6 @@
 import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { viewBytes } from "./messageBytes";
-import {
-  cancellation,
-  MACHINE_STOPPED_ANSWERING,
-  openExchange,
-  type TunnelExchange,
-} from "./tunnelExchange";
+import { cancellation, openExchange, type TunnelExchange } from "./tunnelExchange";
 import { chunkBody, parseFrame, serializeFrame, type TunnelFrame } from "./tunnelFrames";
 
 /** Carries whole messages in both directions, in order. */
@@ -42,7 +37,9 @@ export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient 
       const frame = parseFrame(message);
       if (frame) exchanges.get(frame.id)?.receive(frame);
     }),
-    channel.onLost?.(() => failAll(new Error(MACHINE_STOPPED_ANSWERING))),
+    channel.onLost?.(() => {
+      for (const exchange of [...exchanges.values()]) exchange.linkLost();
+    }),
   ];
 
   async function fetch(path: string, init: RequestInit = {}): Promise<Response> {
@@ -96,10 +93,6 @@ export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient 
     }
   }
 
-  function failAll(error: Error): void {
-    for (const exchange of [...exchanges.values()]) exchange.fail(error);
-  }
-
   return {
     fetch,
     openEventStream(path, init) {
@@ -111,7 +104,7 @@ export function createTunnelClient(channel: TunnelMessageChannel): TunnelClient 
       if (disposal) return;
       disposal = error;
       for (const stop of stopListening) stop?.();
-      failAll(error);
+      for (const exchange of [...exchanges.values()]) exchange.fail(error);
     },
   };
 }

@@ -3,6 +3,7 @@ import { decodeBase64, type TunnelChunkFrame, type TunnelFrame } from "./tunnelF
 import { hasNoBody, TunnelResponse } from "./tunnelResponse";
 
 export const MACHINE_STOPPED_ANSWERING = "The machine stopped answering.";
+export const TUNNEL_CLOSED = "Tunnel transport closed.";
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -26,6 +27,8 @@ export interface TunnelExchange {
   /** Call after sending a request frame, to restart the idle timer. */
   frameSent(): void;
   receive(frame: TunnelFrame): void;
+  /** Fails an exchange that waits for data. An open event stream goes on over the next link. */
+  linkLost(): void;
   fail(error: Error): void;
 }
 
@@ -161,6 +164,9 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
         abandon(error as Error);
       }
       restartIdleTimer();
+    },
+    linkLost() {
+      if (idleLimitMs === IDLE_LIMIT_MS) fail(new Error(TUNNEL_CLOSED));
     },
     fail,
   };

@@ -3,9 +3,11 @@ import type { SyncUpdateTransportFactory } from "@zanvo/zoda/realtime/syncUpdate
 import { viewBytes } from "./messageBytes";
 import { createStandalonePollingSyncUpdates } from "./pollingSyncUpdates";
 import { createTunnelClient, type TunnelClient, type TunnelMessageChannel } from "./tunnelClient";
+import { TUNNEL_CLOSED } from "./tunnelExchange";
 import { asRequest, toControlHubPath, toTunnelPath } from "./tunnelPath";
 
 export { createStandalonePollingSyncUpdates } from "./pollingSyncUpdates";
+export { TUNNEL_CLOSED } from "./tunnelExchange";
 export { toTunnelPath } from "./tunnelPath";
 
 export type TunnelFetch = (input: RequestInfo | URL, init?: RequestInit) => Promise<Response>;
@@ -31,8 +33,6 @@ export interface TunnelTransportOptions {
   /** The polling interval for updates while background tasks run. */
   readonly pollingMs?: number;
 }
-
-export const TUNNEL_CLOSED = "Tunnel transport closed.";
 
 export function createTunnelTransportForChannel(
   channel: TunnelMessageChannel,
