@@ -61,7 +61,7 @@ class Scenario {
       const device = random.pick(this.devices);
       const id = random.pick(["sess_none", ...device.state().sessions.keys()]);
       const action = random.pick(weighted);
-      yield Promise.allSettled([(async () => action(device, id))()]);
+      yield Promise.allSettled([(async () => device.isLocked() || action(device, id))()]);
     }
   }
 

@@ -8,6 +8,7 @@ export type ScreenDevice = Awaited<ReturnType<typeof openDevice>>;
 export async function openDevice(platform: TestPlatform, account: TestAccount) {
   const client: TestClient = await openClient(platform, account);
   const queues = new Map<string, () => readonly QueuedMessage[]>();
+  let isLocked = false;
   const queue = (id: string) => queues.get(id)?.() ?? [];
   const sessionIds = () => [...client.state().sessions.keys()];
 
@@ -35,9 +36,12 @@ export async function openDevice(platform: TestPlatform, account: TestAccount) {
       }
     },
 
+    isLocked: () => isLocked,
     async lockAndUnlock(): Promise<void> {
       queues.clear();
+      isLocked = true;
       await client.open().catch(() => eventually(() => client.open()));
+      isLocked = false;
     },
 
     /** Null while the client says that it does not know. */

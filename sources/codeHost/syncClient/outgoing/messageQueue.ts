@@ -66,6 +66,16 @@ export class MessageQueue {
     return [...(await read.result)];
   }
 
+  /** Reads a queue that somebody watches, and again until a read succeeds. */
+  async reloadQueue(sessionId: string): Promise<void> {
+    if (!this.watchedSessions().includes(sessionId)) return;
+    await this.core.readRetries.run(
+      `queue ${sessionId}`,
+      () => this.listQueuedMessages(sessionId, { fresh: true }),
+      () => this.reloadQueue(sessionId),
+    );
+  }
+
   async queueMessage(
     sessionId: string,
     text: string,
@@ -175,8 +185,7 @@ export class MessageQueue {
         .then((messages) => {
           this.core.assertCurrentAccountEpoch(context);
           const newest = this.queuedMessageReads.get(sessionId);
-          if (newest === read) this.cacheQueuedMessages(sessionId, messages);
-          if (newest?.hasFailed) return messages;
+          if (newest === read || newest?.hasFailed) this.cacheQueuedMessages(sessionId, messages);
           return newest?.isRunning ? newest.result : this.lists.get(sessionId);
         }),
     };
@@ -196,7 +205,7 @@ export class MessageQueue {
       const overlapped = wasReading || this.queuedMessageReads.get(sessionId) !== readBefore;
       this.cacheQueuedMessages(sessionId, change(this.lists.get(sessionId)));
       if (!overlapped) return;
-      this.listQueuedMessages(sessionId, { fresh: true }).catch((error: unknown) => {
+      this.reloadQueue(sessionId).catch((error: unknown) => {
         logStandaloneSyncDebug("queue reconciliation failed", {
           sessionId,
           error: messageOf(error),

@@ -58,7 +58,7 @@ export class RealtimeSync {
   }
 
   private async handleUpdate(update: unknown): Promise<void> {
-    const { sessions, patches, forgetDeletedSession } = this.components;
+    const { sessions, patches, queue, forgetDeletedSession } = this.components;
     const body = asRecord(asRecord(update).body);
     const sessionId = nullableString(body.sid);
     switch (body.t) {
@@ -69,7 +69,7 @@ export class RealtimeSync {
       case "update-session":
         return patches.handleSessionPatchUpdate(body);
       case "message-queue":
-        if (sessionId) await this.resync.reloadQueue(sessionId);
+        if (sessionId) await queue.reloadQueue(sessionId);
         return;
       case "delete-session":
         if (sessionId) forgetDeletedSession(sessionId);

@@ -50,23 +50,12 @@ export class ReconnectResync {
     }
   }
 
-  /** Reads a queue that somebody watches, and again until a read succeeds. */
-  async reloadQueue(sessionId: string): Promise<void> {
-    const { core, queue } = this.components;
-    if (!queue.watchedSessions().includes(sessionId)) return;
-    await core.readRetries.run(
-      `queue ${sessionId}`,
-      () => queue.listQueuedMessages(sessionId, { fresh: true }),
-      () => this.reloadQueue(sessionId),
-    );
-  }
-
   /** A screen asks for its queue once, perhaps before the session's key is open. */
   readQueuesOfOpenedKeys(): void {
     const { core, queue } = this.components;
     for (const id of queue.watchedSessions()) {
       if (core.sessionKey(id) && !queue.isKnownEmpty(id))
-        core.runInBackground(RESYNC_FAILED, () => this.reloadQueue(id));
+        core.runInBackground(RESYNC_FAILED, () => queue.reloadQueue(id));
     }
   }
 
@@ -147,7 +136,7 @@ export class ReconnectResync {
       if (!session || !core.sessionKey(id)) return;
       // A running agent with nothing to do takes a queued message at once, so its queue stays empty.
       const isIdle = session.active && !hasOpenTurn(session) && !session.undelivered;
-      if (authoritative || !isIdle || !queue.isKnownEmpty(id)) await this.reloadQueue(id);
+      if (authoritative || !isIdle || !queue.isKnownEmpty(id)) await queue.reloadQueue(id);
     });
   }
 }
