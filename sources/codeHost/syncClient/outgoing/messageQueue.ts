@@ -22,7 +22,6 @@ import { activeOutboundModel, buildUserMessageRecord } from "./userMessageRecord
 interface QueueRead {
   readonly result: Promise<QueuedMessage[]>;
   isRunning: boolean;
-  hasFailed?: boolean;
 }
 
 type QueueChange = (messages: QueuedMessage[]) => QueuedMessage[];
@@ -175,17 +174,13 @@ export class MessageQueue {
       result: this.core
         .read(context, queuePath(sessionId))
         .then((response) => decryptQueue(key, asRecord(response).messages))
-        .catch((error: unknown) => {
-          read.hasFailed = true;
-          throw error;
-        })
         .finally(() => {
           read.isRunning = false;
         })
         .then((messages) => {
           this.core.assertCurrentAccountEpoch(context);
           const newest = this.queuedMessageReads.get(sessionId);
-          if (newest === read || newest?.hasFailed) this.cacheQueuedMessages(sessionId, messages);
+          if (newest === read) this.cacheQueuedMessages(sessionId, messages);
           return newest?.isRunning ? newest.result : this.lists.get(sessionId);
         }),
     };
