@@ -139,8 +139,8 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
     return () => area?.removeEventListener("paste", reportFiles);
   }, [latest]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these values change the content's height
-  useLayoutEffect(fitTextArea, [value, props.placeholder, lineHeight, fontSize, paddingTop]);
+  // Whatever rendered this anew may also have changed the width, and with it the number of lines.
+  useLayoutEffect(fitTextArea);
 
   useLayoutEffect(() => {
     if (state.current.text !== value) state.current = { ...state.current, text: value };
