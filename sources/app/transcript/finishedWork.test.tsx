@@ -62,6 +62,11 @@ test("a finished turn sums up its changes by file, from edits and patches", asyn
   expect(text()).toMatch(/-1\+2-2\+3-3\+4\+5b\.ts\+1-01 failed edit call/);
 });
 
+test("folded calls are counted by their tool's name, whatever that is", () => {
+  const text = show(...call("constructor", {}), ...call("constructor", {}), agentText("Done."));
+  expect(text()).toContain("2 constructor calls");
+});
+
 test("an answered plan, a list of tasks and a sub-agent's job can be read again", async () => {
   const todos = [
     { content: "Look", status: "completed" },

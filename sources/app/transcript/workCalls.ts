@@ -7,6 +7,7 @@ import {
   isDisplayGroup,
   isToolCallMessage,
 } from "@zanvo/zoda/agentChat";
+import { lookUp } from "@zanvo/zoda/lib/records";
 import { QUESTION_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { patchesOf } from "./editedFiles";
 import { filePathOf, SUBAGENT_TOOL, TASK_LIST_TOOL, toolKindOf } from "./toolCallValues";
@@ -65,9 +66,12 @@ function filesOf(input: unknown): string[] {
   return patched.length > 0 || path === null ? patched : [path];
 }
 
+/** Whom or what the agent asks with these tools. */
+const ASKED = { [SUBAGENT_TOOL]: "sub-agent", [QUESTION_TOOL]: "question" };
+
 function labelOf(toolName: string, count: number): string {
   if (toolName === TASK_LIST_TOOL) return "Updated the tasks";
-  const noun = { [SUBAGENT_TOOL]: "sub-agent", [QUESTION_TOOL]: "question" }[toolName];
+  const noun = lookUp(ASKED, toolName);
   if (noun) return `Asked ${count} ${noun}${count === 1 ? "" : "s"}`;
   return friendlyAgentToolGroupLabel(toolName, count);
 }
