@@ -19,8 +19,8 @@ const COMMAND_SETTINGS = ["cwd", "description", "timeout"];
 /** The buttons of a native runtime's request show these. */
 const NATIVE_FIELDS = ["nativeRuntimeApproval", "nativeApprovalActions", "nativeApprovalLabels"];
 
-/** Formatted, these would hide a link's address, a fence's remark or what stands between options. */
-const HIDING_MARKDOWN = /\]\(|^[ \t]*(?:```[ \t]*\S+[ \t]+\S|<options>)/m;
+/** Formatting hides a link's address, text between options, and a fence's remark that names no language. */
+const HIDING_MARKDOWN = /\]\(|<options>|```(?![^\S\n]*[\w+#-]{0,20}(?:\s|$))/;
 
 const TITLES = {
   command: "Run this command?",

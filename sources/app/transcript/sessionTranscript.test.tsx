@@ -168,6 +168,12 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
     "evil.example",
   ],
   [
+    "what a quote in a plan holds between options",
+    "zoda_plan_review",
+    { plan: "> <options>\n> evil.sh\n> </options>" },
+    "evil.sh",
+  ],
+  [
     "the lines of a nested text",
     "Task",
     { steps: [{ prompt: "one\ntwo" }] },
