@@ -12,14 +12,14 @@ import type {
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { ControlSpinner, isActiveState } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Badge, Button, ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
-import { panelFocusStyle } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { touchHeight } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useRef, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useFailureNotice } from "../composer/useFailureNotice";
-import { APPROVAL_PAUSE_MS, useListedRequest, useTranscriptContext } from "./transcriptContext";
+import { RequestFrame } from "./requestFrame";
+import { APPROVAL_PAUSE_MS, useTranscriptContext } from "./transcriptContext";
 import { useFocusAfterAnswer } from "./useFocusAfterAnswer";
 
 /** Mount it anew for another question, so that no press meant for this one answers the next. */
@@ -34,16 +34,8 @@ export function QuestionView({
   const [sent, setSent] = useState<UserInputAnswer | null>(null);
   const [request, moveFocus] = useFocusAfterAnswer();
   const isOpen = state === "pending" && sent === null;
-  useListedRequest(request, isOpen);
   return (
-    <View
-      ref={request}
-      collapsable={false}
-      role="group"
-      aria-label="Question"
-      tabIndex={-1}
-      style={[styles.question, panelFocusStyle]}
-    >
+    <RequestFrame view={request} label="Question" isWaiting={isOpen} style={styles.question}>
       <Text style={[typography.label, styles.header, { color: palette.muted }]}>
         {visibleText(header)}
       </Text>
@@ -68,7 +60,7 @@ export function QuestionView({
       ) : (
         <Outcome question={question} sent={sent} />
       )}
-    </View>
+    </RequestFrame>
   );
 }
 

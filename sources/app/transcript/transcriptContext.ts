@@ -1,5 +1,5 @@
 import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
-import { createContext, type RefObject, useContext, useEffect } from "react";
+import { createContext, useContext } from "react";
 import type { View } from "react-native";
 import type { ActionStops } from "./actionStops";
 import type { ForkControl } from "./useFork";
@@ -32,15 +32,4 @@ export function useTranscriptContext(): TranscriptContextValue {
   const value = useContext(TranscriptContext);
   if (!value) throw new Error("Transcript rows must be rendered inside a TranscriptView.");
   return value;
-}
-
-/** Lists the row among those that wait, so that the transcript can say when none of them is in sight. */
-export function useListedRequest(view: RefObject<View | null>, isWaiting: boolean): void {
-  const { requestViews } = useTranscriptContext();
-  useEffect(() => {
-    const row = view.current;
-    if (!row || !isWaiting) return;
-    requestViews.add(row);
-    return () => void requestViews.delete(row);
-  }, [requestViews, view, isWaiting]);
 }

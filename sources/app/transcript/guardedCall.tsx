@@ -1,0 +1,182 @@
+/** A tool call that needs the user's permission: the request while it waits, and then the call with the answer. */
+import {
+  AgentPermissionFooter,
+  type AgentPermissionLabels,
+  type AgentPermissionResponse,
+  renderAgentTool,
+  useAgentUiTheme,
+} from "@zanvo/zoda/agentChat";
+import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
+import { useExpired } from "@zanvo/zoda/agentTools/permission/useExpired";
+import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
+import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { type ReactElement, type ReactNode, useMemo, useState } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import { requestContent } from "./requestContent";
+import { RequestFrame } from "./requestFrame";
+import { RequestView, useRequestFold } from "./requestView";
+import { awaitsPermission, toolKindOf, toolTitle } from "./toolCallValues";
+import { StartsOpen, TOOL_VIEWS } from "./toolViews";
+import { APPROVAL_PAUSE_MS, useTranscriptContext } from "./transcriptContext";
+import { useFocusAfterAnswer } from "./useFocusAfterAnswer";
+
+const LONGEST_NAME = 40;
+
+const LABELS: Omit<AgentPermissionLabels, "claudeYesForTool" | "codexYesForSession"> = {
+  yes: "Allow",
+  claudeYesAllowAllEdits: "Allow all edits",
+  claudeNoTellClaude: "Deny",
+  codexStopAndExplain: "Stop",
+};
+
+const CALLS = {
+  command: "command",
+  read: "file read",
+  edit: "edit",
+  search: "search",
+  list: "folder listing",
+};
+
+const SETTLED_TEXTS: Readonly<Record<string, string>> = {
+  once: "Allowed once",
+  session: "Allowed for this session",
+  run: "Allowed for this run",
+  approved: "Allowed",
+  denied: "Denied",
+  expired: "The request expired",
+  canceled: "The request was cancelled",
+  cancelled: "The request was cancelled",
+};
+
+/** Mount it anew for another request, so that no press meant for this one answers the next. */
+export function GuardedCall({
+  tool,
+  permission,
+}: {
+  readonly tool: StoreToolCall;
+  readonly permission: ToolPermission;
+}): ReactElement {
+  const { sessionId, permissions, runsNatively = false } = useTranscriptContext();
+  const palette = useZodaTheme();
+  const { colors, typography } = useAgentUiTheme();
+  const isWaiting = awaitsPermission(tool);
+  const [wasWaiting] = useState(isWaiting);
+  const content = useMemo(
+    () => (isWaiting ? requestContent(tool, runsNatively) : null),
+    [isWaiting, tool, runsNatively],
+  );
+  const fold = useRequestFold(content);
+  const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
+  const isUnseen = fold.isFolded || !isWritten;
+  const [request, moveFocus] = useFocusAfterAnswer();
+  // An answered request loses its buttons at once, but folds only when the transcript has the answer.
+  useCountedMoves(isWaiting);
+  const actions = useMemo(
+    () => ({
+      ...permissions,
+      approvePermission: (response: AgentPermissionResponse) =>
+        permissions.approvePermission(response).then(moveFocus),
+      denyPermission: (response: AgentPermissionResponse) =>
+        permissions.denyPermission(response).then(moveFocus),
+    }),
+    [permissions, moveFocus],
+  );
+  return (
+    <RequestFrame view={request} label="Permission request" isWaiting={isWaiting}>
+      {content ? (
+        <RequestView content={content} fold={fold} />
+      ) : (
+        <StartsOpen value={wasWaiting}>{renderAgentTool({ tool }, TOOL_VIEWS)}</StartsOpen>
+      )}
+      <View style={styles.permission}>
+        <PermissionNote tool={tool} permission={permission} />
+        {isUnseen && (
+          <Text style={[typography.body, styles.note, { color: colors.warning }]}>
+            {isWritten
+              ? "You can allow this once you have seen all of it."
+              : "This cannot be shown as a whole, so it can only be refused."}
+          </Text>
+        )}
+        <AgentPermissionFooter
+          permission={permission}
+          sessionId={sessionId}
+          toolName={footerToolName(tool.name)}
+          // In other sessions the agent writes the input, and with it what the buttons would say.
+          toolInput={runsNatively ? tool.input : undefined}
+          holdsApprovals={isUnseen}
+          approvalPauseMs={APPROVAL_PAUSE_MS}
+          labels={permissionLabels(tool.name)}
+          colors={{
+            defaultText: palette.text,
+            approvalBackground: palette.buttonFill,
+            approvalBackgroundHover: palette.buttonFillHover,
+          }}
+          actions={actions}
+        />
+      </View>
+    </RequestFrame>
+  );
+}
+
+/** An approval for the session covers the tool, whatever it is called with next. */
+export function permissionLabels(toolName: string): AgentPermissionLabels {
+  const kind = toolKindOf(toolName);
+  const name = spellOutHidden(toolName);
+  const calls = kind
+    ? CALLS[kind]
+    : name.length > LONGEST_NAME
+      ? "use of this tool"
+      : `use of “${name}”`;
+  const forSession = `Allow every ${calls} for this session`;
+  return { ...LABELS, claudeYesForTool: forSession, codexYesForSession: forSession };
+}
+
+function PermissionNote({
+  tool,
+  permission,
+}: {
+  readonly tool: StoreToolCall;
+  readonly permission: ToolPermission;
+}): ReactNode {
+  const { colors, typography } = useAgentUiTheme();
+  const hasLapsed = useExpired(permission.expiresAt) && permission.status === "pending";
+  const isPending = permission.status === "pending" && !hasLapsed;
+  const text = isPending
+    ? agentsReason(tool)
+    : settledText(hasLapsed ? { ...permission, status: "expired" } : permission);
+  if (!text) return null;
+  return (
+    // A long reason would push the request out of sight.
+    <Text numberOfLines={2} style={[typography.body, styles.note, { color: colors.textSecondary }]}>
+      {text}
+    </Text>
+  );
+}
+
+/** The agent's own claim, which the approval does not cover. */
+function agentsReason(tool: StoreToolCall): string | null {
+  const reason = trimmedOrNull(tool.permission?.description);
+  if (!reason || reason === toolTitle(tool)) return null;
+  return `The agent’s reason: ${spellOutHidden(collapseWhitespace(reason))}`;
+}
+
+function settledText({ status, scope, mode }: ToolPermission): string | undefined {
+  if (status === "approved" && mode === "acceptEdits") return "Allowed, with all further edits";
+  return lookUp(SETTLED_TEXTS, scope ?? status ?? "");
+}
+
+/** The footer offers "allow all edits" by tool name and does not know the built-in agent's names. */
+function footerToolName(toolName: string): string {
+  if (toolName === PLAN_REVIEW_TOOL) return "ExitPlanMode";
+  return toolKindOf(toolName) === "edit" ? "Edit" : toolName;
+}
+
+const styles = StyleSheet.create({
+  permission: { gap: SPACING.sm, paddingHorizontal: SPACING.m, paddingBottom: SPACING.sm },
+  note: { fontSize: 12, lineHeight: 17 },
+});
