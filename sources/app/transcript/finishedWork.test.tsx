@@ -5,6 +5,7 @@ import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import {
   agentText,
   gateAnswer,
+  gateStart,
   messagesOf,
   toolEnd,
   toolStart,
@@ -60,6 +61,17 @@ test("a finished turn sums up its changes by file, from edits and patches", asyn
   expect(text()).toMatch(/All done\.Edited 2 files in ada\/shop\+5-3a\.ts · src\+4-3b\.ts\+1-0/);
   await press(/^a\.ts/);
   expect(text()).toMatch(/-1\+2-2\+3-3\+4\+5b\.ts\+1-01 failed edit call/);
+});
+
+test("a call that the user denied is marked as denied, not as failed", () => {
+  const text = show(
+    toolStart("c1", "znv_bash", { command: "ls" }),
+    gateStart("zoda:bash:1", "znv_bash", { command: "ls" }),
+    gateAnswer("zoda:bash:1", { result: "denied", reason: "Not now" }),
+    toolEnd("c1", "Denied.", { isError: true }),
+  );
+  expect(screen.getAllByRole("img").map(({ ariaLabel }) => ariaLabel)).toEqual(["Denied"]);
+  expect(text()).toContain("Run lsDenied Bash: Not now");
 });
 
 test("folded calls are counted by their tool's name, whatever that is", () => {

@@ -47,7 +47,6 @@ const SETTLED_TEXTS: Readonly<Record<string, string>> = {
   session: "Allowed for this session",
   run: "Allowed for this run",
   approved: "Allowed",
-  denied: "Denied",
   expired: "The request expired",
   canceled: "The request was cancelled",
   cancelled: "The request was cancelled",

@@ -23,9 +23,11 @@ export const ToolCall = memo(function ToolCall({ tool }: { readonly tool: StoreT
     );
   }
   const { permission, state } = tool;
+  const isDenied = permission?.status === "denied";
+  const mark = isDenied && state === "error" ? "denied" : state;
   return (
-    <ToolRail status={awaitsPermission(tool) ? "waiting" : state}>
-      {permission ? (
+    <ToolRail status={awaitsPermission(tool) ? "waiting" : mark}>
+      {permission && !isDenied ? (
         <GuardedCall key={requestKey(tool)} tool={shownCall(tool)} permission={permission} />
       ) : (
         renderAgentTool({ tool }, TOOL_VIEWS)

@@ -15,6 +15,7 @@ const MARKS: Readonly<Record<string, { readonly label: string; readonly glyph?: 
   completed: { label: "Completed", glyph: "check" },
   waiting: { label: "Waiting for permission", glyph: "shield" },
   asking: { label: "Waiting for your answer", glyph: "circle-question-mark" },
+  denied: { label: "Denied", glyph: "circle-minus" },
   stopped: { label: "Stopped", glyph: "circle-stop" },
   plan: { label: "Plan", glyph: "list-checks" },
   work: { label: "Finished work", glyph: "layers" },

@@ -31,6 +31,7 @@ function randomRecords(seed: number, length: number): unknown[] {
       () =>
         inTurn({ t: "tool-call-start", call: gate, name: "zoda_permission", title: "znv_bash" }),
       () => inTurn({ t: "tool-call-end", call: gate, permissions: { result: "approved" } }),
+      () => inTurn({ t: "tool-call-end", call: gate, permissions: { result: "denied" } }),
       () => inTurn({ t: "tool-call-start", call: `zoda:plan:${turn}`, name: "zoda_plan_review" }),
       () => inTurn({ t: "usage", model: `m${random(2)}`, completionTokens: 1 }),
       () => inTurn({ t: "service", zoda: "turn.stopped", text: "Turn stopped before finishing." }),

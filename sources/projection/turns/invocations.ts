@@ -60,7 +60,8 @@ export function buildInvocations(
       (pendingToolApproval(group, terminalTurns) ?? resolvedToolApproval(group));
     if (approval) {
       approvals.push(approval);
-      continue;
+      // A denial also has a line of its own, with its reason.
+      if (approval.permission.status !== "denied") continue;
     }
     const merged = mergeGroup(group, closingOf(group));
     if (merged) output.push(merged);

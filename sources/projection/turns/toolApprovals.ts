@@ -1,4 +1,4 @@
-/** Folds each waiting, approved or expired permission gate into the tool call that it guards. */
+/** Folds each permission gate, waiting or answered, into the tool call that it guards. */
 import { isRecord } from "@zanvo/zoda/lib/records";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { expiredPermission, guardedToolName } from "./gateOutcomes";
@@ -52,8 +52,13 @@ export function resolvedToolApproval(gate: ToolCallGroup): ToolApproval | null {
   const permission =
     answer.status === "approved"
       ? { ...answer, id: end.tool.id, scope: scopeOf(answer, gate.start?.agent) }
-      : expiredPermission(end);
+      : (expiredPermission(end) ?? denialOf(answer));
   return permission && approvalOf(gate, end.createdAt, permission);
+}
+
+/** An aborted request stopped the whole turn, which its calls show by themselves. */
+function denialOf(answer: ToolPermission): ToolPermission | null {
+  return answer.status === "denied" && answer.decision !== "abort" ? answer : null;
 }
 
 /** Replaces the guarded calls in `output`. An approval whose call is not there is dropped. */
