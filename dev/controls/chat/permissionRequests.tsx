@@ -1,5 +1,5 @@
 import { AgentPermissionFooter, type AgentPermissionFooterProps } from "@zanvo/zoda/agentChat";
-import { permissionLabels } from "@zanvo/zoda/app/transcript/guardedCall";
+import { permissionLabels } from "@zanvo/zoda/app/transcript/permissionTexts";
 import type { ReactElement } from "react";
 import type { ControlFamily } from "../family";
 

@@ -1,56 +1,25 @@
-/** A tool call that needs the user's permission: the request while it waits, and then the call with the answer. */
+/** A tool call that needs permission: the request while it waits, then the call with the answer. */
 import {
   AgentPermissionFooter,
-  type AgentPermissionLabels,
   type AgentPermissionResponse,
   renderAgentTool,
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
 import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
-import { useExpired } from "@zanvo/zoda/agentTools/permission/useExpired";
-import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
-import { collapseWhitespace } from "@zanvo/zoda/lib/text";
-import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, type ReactNode, useMemo, useState } from "react";
+import { type ReactElement, useMemo, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
+import { agentsReason, outcomeText, permissionLabels } from "./permissionTexts";
 import { requestContent } from "./requestContent";
 import { RequestFrame } from "./requestFrame";
 import { RequestView, useRequestFold } from "./requestView";
-import { awaitsPermission, toolKindOf, toolTitle } from "./toolCallValues";
+import { awaitsPermission, toolKindOf } from "./toolCallValues";
 import { StartsOpen, TOOL_VIEWS } from "./toolViews";
 import { APPROVAL_PAUSE_MS, useTranscriptContext } from "./transcriptContext";
 import { useFocusAfterAnswer } from "./useFocusAfterAnswer";
-
-const LONGEST_NAME = 40;
-
-const LABELS: Omit<AgentPermissionLabels, "claudeYesForTool" | "codexYesForSession"> = {
-  yes: "Allow",
-  claudeYesAllowAllEdits: "Allow all edits",
-  claudeNoTellClaude: "Deny",
-  codexStopAndExplain: "Stop",
-};
-
-const CALLS = {
-  command: "command",
-  read: "file read",
-  edit: "edit",
-  search: "search",
-  list: "folder listing",
-};
-
-const SETTLED_TEXTS: Readonly<Record<string, string>> = {
-  once: "Allowed once",
-  session: "Allowed for this session",
-  run: "Allowed for this run",
-  approved: "Allowed",
-  expired: "The request expired",
-  canceled: "The request was cancelled",
-  cancelled: "The request was cancelled",
-};
 
 /** Mount it anew for another request, so that no press meant for this one answers the next. */
 export function GuardedCall({
@@ -69,6 +38,7 @@ export function GuardedCall({
     () => (isWaiting ? requestContent(tool, runsNatively) : null),
     [isWaiting, tool, runsNatively],
   );
+  const note = isWaiting ? agentsReason(tool) : outcomeText(permission);
   const fold = useRequestFold(content);
   const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
   const isUnseen = fold.isFolded || !isWritten;
@@ -93,7 +63,15 @@ export function GuardedCall({
         <StartsOpen value={wasWaiting}>{renderAgentTool({ tool }, TOOL_VIEWS)}</StartsOpen>
       )}
       <View style={styles.permission}>
-        <PermissionNote tool={tool} permission={permission} />
+        {note && (
+          // A long reason would push the request out of sight.
+          <Text
+            numberOfLines={2}
+            style={[typography.body, styles.note, { color: colors.textSecondary }]}
+          >
+            {note}
+          </Text>
+        )}
         {isUnseen && (
           <Text style={[typography.body, styles.note, { color: colors.warning }]}>
             {isWritten
@@ -120,53 +98,6 @@ export function GuardedCall({
       </View>
     </RequestFrame>
   );
-}
-
-/** An approval for the session covers the tool, whatever it is called with next. */
-export function permissionLabels(toolName: string): AgentPermissionLabels {
-  const kind = toolKindOf(toolName);
-  const name = spellOutHidden(toolName);
-  const calls = kind
-    ? CALLS[kind]
-    : name.length > LONGEST_NAME
-      ? "use of this tool"
-      : `use of “${name}”`;
-  const forSession = `Allow every ${calls} for this session`;
-  return { ...LABELS, claudeYesForTool: forSession, codexYesForSession: forSession };
-}
-
-function PermissionNote({
-  tool,
-  permission,
-}: {
-  readonly tool: StoreToolCall;
-  readonly permission: ToolPermission;
-}): ReactNode {
-  const { colors, typography } = useAgentUiTheme();
-  const hasLapsed = useExpired(permission.expiresAt) && permission.status === "pending";
-  const isPending = permission.status === "pending" && !hasLapsed;
-  const text = isPending
-    ? agentsReason(tool)
-    : settledText(hasLapsed ? { ...permission, status: "expired" } : permission);
-  if (!text) return null;
-  return (
-    // A long reason would push the request out of sight.
-    <Text numberOfLines={2} style={[typography.body, styles.note, { color: colors.textSecondary }]}>
-      {text}
-    </Text>
-  );
-}
-
-/** The agent's own claim, which the approval does not cover. */
-function agentsReason(tool: StoreToolCall): string | null {
-  const reason = trimmedOrNull(tool.permission?.description);
-  if (!reason || reason === toolTitle(tool)) return null;
-  return `The agent’s reason: ${spellOutHidden(collapseWhitespace(reason))}`;
-}
-
-function settledText({ status, scope, mode }: ToolPermission): string | undefined {
-  if (status === "approved" && mode === "acceptEdits") return "Allowed, with all further edits";
-  return lookUp(SETTLED_TEXTS, scope ?? status ?? "");
 }
 
 /** The footer offers "allow all edits" by tool name and does not know the built-in agent's names. */

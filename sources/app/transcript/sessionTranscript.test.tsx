@@ -269,6 +269,13 @@ test("a plan review offers no answers once its turn has failed", () => {
   screen.getByText("The request was cancelled");
 });
 
+test("a request that has lapsed neither waits nor seems to run", () => {
+  const { show, container } = open();
+  show(...ASKED.slice(0, 2), gateStart(GATE, "znv_bash", { command: "ls" }, { expiresAt: 1 }));
+  screen.getByRole("img", { name: "Stopped" });
+  expect(container.textContent).toMatch(/Run rm -r build.*The request expired$/);
+});
+
 test("a request to write a huge file shows its path and all of it, in few views", () => {
   const { show, container } = open();
   const write = { path: "data/big.csv", content: `${"a,b\n".repeat(5000)}last` };

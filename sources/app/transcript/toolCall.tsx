@@ -1,5 +1,6 @@
 /** One tool call, as a question to the user, beside the permission that it needs, or by itself. */
 import { renderAgentTool } from "@zanvo/zoda/agentChat";
+import { useExpired } from "@zanvo/zoda/agentTools/permission/useExpired";
 import { stringifyJson } from "@zanvo/zoda/lib/records";
 import {
   type StructuredQuestion,
@@ -9,11 +10,13 @@ import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { memo } from "react";
 import { GuardedCall } from "./guardedCall";
 import { QuestionView } from "./questionView";
-import { awaitsPermission, requestedInput, shownCall } from "./toolCallValues";
+import { awaitsPermission, requestedInput, shownCall, withLapsedRequest } from "./toolCallValues";
 import { ToolRail } from "./toolRail";
 import { TOOL_VIEWS } from "./toolViews";
 
-export const ToolCall = memo(function ToolCall({ tool }: { readonly tool: StoreToolCall }) {
+export const ToolCall = memo(function ToolCall(props: { readonly tool: StoreToolCall }) {
+  const hasLapsed = useExpired(props.tool.permission?.expiresAt);
+  const tool = hasLapsed ? withLapsedRequest(props.tool) : props.tool;
   const question = questionOf(tool);
   if (question) {
     return (

@@ -65,6 +65,17 @@ export function awaitsPermission({ permission }: StoreToolCall): boolean {
   return permission?.status === "pending";
 }
 
+/** For a request whose time has passed. The agent may not have closed it yet. */
+export function withLapsedRequest(tool: StoreToolCall): StoreToolCall {
+  const { permission, state } = tool;
+  if (!permission || !awaitsPermission(tool)) return tool;
+  return {
+    ...tool,
+    state: state === "running" ? "stopped" : state,
+    permission: { ...permission, status: "expired" },
+  };
+}
+
 /**
  * A gate can attach to another call than the one it guards, even to a finished one. While it waits, the
  * user must see what it asks for, and not that call's input, description or outcome.

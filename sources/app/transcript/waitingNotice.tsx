@@ -51,7 +51,8 @@ export function WaitingNotice({
   const passesFocus = useRef(false);
 
   const report = useLatest((request: View | undefined) => {
-    setOutOfSight(request === undefined);
+    // A request can lapse without any news.
+    setOutOfSight(request === undefined && open.some(isOpenRequest));
     if (!request || !passesFocus.current) return;
     passesFocus.current = false;
     request.focus();

@@ -1,0 +1,59 @@
+/** What a permission request says besides the call itself. */
+import type { AgentPermissionLabels } from "@zanvo/zoda/agentChat";
+import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
+import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
+import { toolKindOf, toolTitle } from "./toolCallValues";
+
+const LONGEST_NAME = 40;
+
+const LABELS: Omit<AgentPermissionLabels, "claudeYesForTool" | "codexYesForSession"> = {
+  yes: "Allow",
+  claudeYesAllowAllEdits: "Allow all edits",
+  claudeNoTellClaude: "Deny",
+  codexStopAndExplain: "Stop",
+};
+
+const CALLS = {
+  command: "command",
+  read: "file read",
+  edit: "edit",
+  search: "search",
+  list: "folder listing",
+};
+
+const OUTCOMES: Readonly<Record<string, string>> = {
+  once: "Allowed once",
+  session: "Allowed for this session",
+  run: "Allowed for this run",
+  approved: "Allowed",
+  expired: "The request expired",
+  canceled: "The request was cancelled",
+  cancelled: "The request was cancelled",
+};
+
+/** An approval for the session covers the tool, whatever it is called with next. */
+export function permissionLabels(toolName: string): AgentPermissionLabels {
+  const kind = toolKindOf(toolName);
+  const name = spellOutHidden(toolName);
+  const calls = kind
+    ? CALLS[kind]
+    : name.length > LONGEST_NAME
+      ? "use of this tool"
+      : `use of “${name}”`;
+  const forSession = `Allow every ${calls} for this session`;
+  return { ...LABELS, claudeYesForTool: forSession, codexYesForSession: forSession };
+}
+
+/** The agent's own claim, which the approval does not cover. */
+export function agentsReason(tool: StoreToolCall): string | null {
+  const reason = trimmedOrNull(tool.permission?.description);
+  if (!reason || reason === toolTitle(tool)) return null;
+  return `The agent’s reason: ${spellOutHidden(collapseWhitespace(reason))}`;
+}
+
+export function outcomeText({ status, scope, mode }: ToolPermission): string | undefined {
+  if (status === "approved" && mode === "acceptEdits") return "Allowed, with all further edits";
+  return lookUp(OUTCOMES, scope ?? status ?? "");
+}
