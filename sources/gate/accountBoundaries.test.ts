@@ -11,7 +11,7 @@ import {
 import { rememberTabProfile } from "./gateMemory";
 import { materialFromProfile, unlockProfile } from "./profileUnlock";
 import { createAccount } from "./setup/createAccount";
-import { installStorage, withAda, withAdaAndBob } from "./testing/storedAccounts";
+import { installStorage, PIN, withAda, withAdaAndBob } from "./testing/storedAccounts";
 import type { TestWindow } from "./testing/testDevice";
 
 const REPLAYED = new Error("browser session proof has already been used");
@@ -73,6 +73,14 @@ describe("a window stays closed", () => {
     await unlockAda(window);
     expect([window.state.view, await workerState(window)]).toEqual(["locked", "locked"]);
   });
+});
+
+test("a wrong PIN in one window leaves the account open that another window shows", async () => {
+  const { device, window } = await withAda(PIN);
+  const other = await device.openWindow();
+  await unlockProfile(other.session, other.profile("Ada"), "4072");
+  expect(other.state).toMatchObject({ view: "locked", error: expect.stringContaining("unlocked") });
+  expect([window.state.view, await workerState(window)]).toEqual(["ready", "ready"]);
 });
 
 describe("the runtime is disposed", () => {

@@ -66,11 +66,10 @@ export async function unlockProfile(
   store.setNotice(null);
   store.setUnlockTrace(null);
 
-  let vaultOpened = false;
+  let unlocked: UnlockedBrowserProfile | undefined;
   async function attempt(): Promise<void> {
-    const unlocked = await vault.unlock(profile.profileId, pin);
+    unlocked ??= await vault.unlock(profile.profileId, pin);
     const material = { ...materialFromProfile(unlocked), serverUrl: profile.serverUrl };
-    vaultOpened = true;
     const opened = await session.openReadyRuntime(await unlockWorker(session, material), material);
     if (opened && !session.options().followDeviceActiveProfile) {
       announceDeviceActiveProfile(profile.profileId);
@@ -78,11 +77,15 @@ export async function unlockProfile(
   }
 
   try {
-    await attempt().catch((failure: unknown) => retryIfCurable(session, failure, attempt));
+    await attempt().catch(async (failure: unknown) => {
+      // A refused PIN never reaches the worker, which may hold an account that another window shows.
+      if (unlocked) await session.lockQuietly("unlock-failed");
+      await retryIfCurable(session, failure, attempt);
+    });
     session.orphanedProfileIds.delete(profile.profileId);
   } catch (failure) {
     if (session.cancelled) return;
-    if (vaultOpened && !isServerUnreachedError(failure)) forgetOnboardingComplete();
+    if (unlocked && !isServerUnreachedError(failure)) forgetOnboardingComplete();
     showUnlockFailure(session, profile, failure);
   }
 }
@@ -131,7 +134,6 @@ async function retryIfCurable(
   failure: unknown,
   attempt: () => Promise<void>,
 ): Promise<void> {
-  await session.lockQuietly("unlock-failed");
   const keyFailure = describeKeyOperationFailure(failure);
   if (session.cancelled || !(keyFailure || isRecoverableBrowserSessionError(failure)))
     throw failure;
@@ -153,7 +155,7 @@ async function retryIfCurable(
   }
 }
 
-function showUnlockFailure(
+export function showUnlockFailure(
   session: GateSession,
   profile: BrowserProfileHeader,
   failure: unknown,
