@@ -22,12 +22,7 @@ import { devTestPairingEnabled, messageOf } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
 import { assertPageServer } from "./pageServer";
-import {
-  chosenProtection,
-  findStoredProfile,
-  openStoredAccount,
-  startSetup,
-} from "./storedAccount";
+import { chosenProtection, findStoredProfile, openNewlyStored, startSetup } from "./storedAccount";
 
 export function connectCloudZoda(session: GateSession): Promise<void> {
   const { store } = session;
@@ -131,7 +126,7 @@ async function connectDevice(
     });
     const stored = await storeConnectedProfile(session, profile);
     store.editForm({ pairingCode: "" });
-    await openStoredAccount(session, stored.header, async () => stored);
+    await openNewlyStored(session, stored);
   } catch (error) {
     if (abandoned.aborted && isAbortError(error)) return;
     await session.lockQuietly("device-pairing-failed");

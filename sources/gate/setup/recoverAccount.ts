@@ -2,7 +2,7 @@ import { recoverAuthV3Account } from "@zanvo/zoda/authV3/account/browserAccounts
 import type { GateSession } from "../gateSession";
 import { materialFromProfile } from "../profileUnlock";
 import { pageServerUrl } from "./pageServer";
-import { chosenProtection, openStoredAccount, setupErrorText, startSetup } from "./storedAccount";
+import { chosenProtection, openNewlyStored, setupErrorText, startSetup } from "./storedAccount";
 
 /** Regains an account with its recovery key. The account's other devices stay signed in. */
 export async function recoverAccount(session: GateSession): Promise<void> {
@@ -25,7 +25,7 @@ export async function recoverAccount(session: GateSession): Promise<void> {
     await agent.adoptCreatedAccount(materialFromProfile(stored));
     store.holdNewAccount(null);
     store.editForm({ recoverName: "", recoveryKey: "" });
-    await openStoredAccount(session, stored.header, async () => stored);
+    await openNewlyStored(session, stored);
   } catch (error) {
     await session.lockQuietly("account-recovery-failed");
     store.showWithError("recovering", setupErrorText(error, form.serverUrl));

@@ -212,6 +212,20 @@ test("a setup that fails after the worker has adopted the account leaves it lock
   expect([window.state.error, await workerState()]).toEqual(["Unreadable.", "locked"]);
 });
 
+test("a recovered account that does not open yet waits on its unlock panel", async () => {
+  const device = await testDevice();
+  const window = await device.openWindow();
+  const recoveryKey = await window.createAccount("Ada", PIN);
+  await lockOpenAccount(window.session);
+  await window.reaches("locked");
+  window.whileBuilding.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  window.fill("recovering", { recoverName: "Ada", recoveryKey });
+  await recoverAccount(window.session);
+  expect(window.state).toMatchObject({ view: "locked", selected: { protection: "device" } });
+  await window.gate.serverAnswered(true);
+  expect(window.state.view).toBe("ready");
+});
+
 test("a profile that was stored despite an error is reused only with its own protection", async () => {
   const device = await testDevice();
   const window = await device.openWindow();

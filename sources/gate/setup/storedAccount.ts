@@ -14,7 +14,7 @@ import {
 import type { GateSession } from "../gateSession";
 import type { SetupForm } from "../gateStore";
 import { snapshotMatchesProfile } from "../initialProfileRoute";
-import { materialFromProfile, unlockWorker } from "../profileUnlock";
+import { materialFromProfile, showUnlockFailure, unlockWorker } from "../profileUnlock";
 
 /** Holds off the worker's "ready", which arrives before the new profile is in the list. */
 export function startSetup(session: GateSession): void {
@@ -49,6 +49,19 @@ export async function openStoredAccount(
   }
   const material = materialFromProfile(await unlock());
   await session.openReadyRuntime(await unlockWorker(session, material), material);
+}
+
+/** Opens an account that has just been stored. A failure leaves the setup for the account's unlock panel. */
+export async function openNewlyStored(
+  session: GateSession,
+  stored: UnlockedBrowserProfile,
+): Promise<void> {
+  try {
+    await openStoredAccount(session, stored.header, async () => stored);
+  } catch (failure) {
+    await session.lockQuietly("unlock-failed");
+    showUnlockFailure(session, stored.header, failure);
+  }
 }
 
 /** The availability overlay does not watch a typed server address, so this names one that is down. */
