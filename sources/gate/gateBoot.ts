@@ -11,17 +11,15 @@ import { unlockProfile } from "./profileUnlock";
 
 /** What steers the choice besides the vault and the worker. */
 interface StartHints {
-  readonly openFirst?: string | null | undefined;
   readonly tabProfileId: string | null;
   readonly follows: boolean;
 }
 
 const NO_HINTS: StartHints = { tabProfileId: null, follows: false };
 
-function startHints({ vault, options }: GateSession): StartHints {
+function startHints({ options }: GateSession): StartHints {
   return {
-    openFirst: vault.openFirst,
-    tabProfileId: vault.openFirst ?? readTabProfile(),
+    tabProfileId: readTabProfile(),
     follows: options().followDeviceActiveProfile ?? false,
   };
 }
@@ -106,7 +104,7 @@ async function routeStart(
   if (session.cancelled) return;
   session.bootSettled = true;
 
-  const { active, route } = session.serverProfiles(hints.openFirst ?? activeProfileId);
+  const { active, route } = session.serverProfiles(activeProfileId);
   if (!active) return session.showAccounts();
   const remembered =
     route === "chooser" && !hints.follows && session.findProfile(hints.tabProfileId);

@@ -46,13 +46,21 @@ describe("the start", () => {
   });
 
   test("opens this browser's account when the server begins to keep those of all browsers", async () => {
-    const { device } = await withAda();
+    const { device } = await withAdaAndBob();
+    installStorage("sessionStorage");
     const shared = new SharedDeviceBrowserVault(SERVER_URL);
-    const [ada] = await device.vault.listProfiles();
-    await shared.createProfile(newProfile("grace", { serverIdentity: ada?.serverIdentity }));
+    const [bob] = await device.vault.listProfiles();
+    await shared.createProfile(newProfile("grace", { serverIdentity: bob?.serverIdentity }));
     const window = await device.openWindow({}, createBrowserProfileVault);
-    expect(window.runtimeLog).toEqual(["build Ada"]);
-    expect(window.state.profiles).toHaveLength(2);
+    expect(window.runtimeLog).toEqual(["build Bob"]);
+    expect(window.state.profiles).toHaveLength(3);
+
+    await switchToProfile(window.session, window.profile("Ada"));
+    await window.reaches("ready");
+    window.runtimeLog.length = 0;
+    window.gate.store.showFailure(new TypeError("Failed to fetch"));
+    await window.gate.serverAnswered(false);
+    expect(window.runtimeLog).toEqual(["dispose Ada", "build Ada"]);
   });
 
   test("with profiles of other servers only shows the chooser", async () => {

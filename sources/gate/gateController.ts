@@ -7,6 +7,7 @@ import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import { handlePublishedSnapshot, lockOpenAccount, transitionAccount } from "./accountTransitions";
 import { isServerUnreachedError } from "./authGateFailure";
 import { bootGate, restartGate, retryGate } from "./gateBoot";
+import { rememberTabProfile } from "./gateMemory";
 import { GateSession } from "./gateSession";
 import { GateStore } from "./gateStore";
 import type { GateOptions, ProfileVaultFactory } from "./gateTypes";
@@ -48,6 +49,7 @@ export class GateController {
         { enabled: hasDesktopShell(), isRetryable: () => this.run === run },
       );
       if (this.run !== run) return;
+      if (vault.openFirst) rememberTabProfile(vault.openFirst);
       const session = this.createSession(this.agent, vault);
       run.unsubscribe = this.agent.subscribe((next) => handlePublishedSnapshot(session, next));
       this.session.set(session);
