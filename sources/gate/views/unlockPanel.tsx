@@ -70,7 +70,10 @@ export function UnlockPanel({ session, state, profile }: UnlockPanelProps): Reac
         <Button
           label="Recover account"
           variant="link"
-          onPress={() => session.store.navigate("recovering")}
+          onPress={() => {
+            session.store.editForm({ recoverName: accountName });
+            session.store.navigate("recovering");
+          }}
         />
       </View>
     </View>
