@@ -56,7 +56,9 @@ export function ProtectionSection({
             {REQUIRE_PIN}
           </ControlText>
           <ControlText size={FONT_SIZES.sm} color={muted} style={styles.prose}>
-            Without one, this account opens automatically here.
+            {protection === "passkey"
+              ? "Your passkey opens this account here."
+              : "Without one, this account opens automatically here."}
           </ControlText>
         </View>
         <Toggle
