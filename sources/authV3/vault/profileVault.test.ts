@@ -265,30 +265,34 @@ test("a profile missing from a lost index reappears when its account is added ag
   expect((await vault.unlock({ profileId })).secrets).toEqual(secrets);
 });
 
-test("an interrupted creation or removal leaves no unlisted record", async () => {
-  /** Runs the operation as if the app crashed after `changes` writes to the storage. */
-  async function cutShort(changes: number, operation: () => Promise<unknown>): Promise<void> {
-    const { set, remove } = storage;
-    let left = changes;
-    const count = (): void => {
-      left -= 1;
-      if (left < 0) throw new Error("The app is gone.");
-    };
-    storage.set = async (key, value) => {
-      count();
-      await set(key, value);
-    };
-    storage.remove = async (key) => {
-      count();
-      await remove(key);
-    };
-    await operation().catch(() => undefined);
-    Object.assign(storage, { set, remove });
-  }
+/** Lets the storage fail after `changes` writes. Resolves to whether the operation succeeded. */
+async function cutShort(changes: number, operation: () => Promise<unknown>): Promise<boolean> {
+  const { set, remove } = storage;
+  let left = changes;
+  const count = (): void => {
+    left -= 1;
+    if (left < 0) throw new Error("The app is gone.");
+  };
+  storage.set = async (key, value) => {
+    count();
+    await set(key, value);
+  };
+  storage.remove = async (key) => {
+    count();
+    await remove(key);
+  };
+  const isDone = await operation().then(
+    () => true,
+    () => false,
+  );
+  Object.assign(storage, { set, remove });
+  return isDone;
+}
 
+test("an interrupted creation stores nothing, and an interrupted removal leaves no unlisted record", async () => {
   for (let changes = 0; changes < 6; changes += 1) {
     items.clear();
-    await cutShort(changes, () => vault.createProfile(device));
+    expect(await cutShort(changes, () => vault.createProfile(device))).toBe(items.has(RECORD));
     expect(await vault.listProfiles()).toHaveLength(items.has(RECORD) ? 1 : 0);
     if (!items.has(RECORD)) await vault.createProfile(device);
     await cutShort(changes, () => vault.removeProfile(profileId));
@@ -296,6 +300,16 @@ test("an interrupted creation or removal leaves no unlisted record", async () =>
   }
   await vault.removeProfile(profileId);
   expect([...items]).toEqual([[INDEX, "[]"]]);
+});
+
+test("an interrupted recovery leaves the account to its PIN", async () => {
+  for (let changes = 0; changes < 7; changes += 1) {
+    items.clear();
+    await vault.createProfile(behindPin);
+    const isRecovered = await cutShort(changes, () => vault.replacePinProfile(device));
+    const pin = isRecovered ? undefined : PIN;
+    expect((await vault.unlock({ profileId, pin })).secrets).toEqual(secrets);
+  }
 });
 
 test("a token refreshed while a PIN is being hashed is kept, and every failed attempt is counted", async () => {

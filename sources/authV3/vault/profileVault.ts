@@ -279,13 +279,15 @@ export class AccountProfileVault {
       // The old profile goes only once the new one is known to open.
       if (isReplaced) wipe(await unwrapPrimary(this.storage, record, profile.pin));
       await this.addToIndex(profileId);
-      await this.writeRecord(profileId, record);
       await this.storage.set(ACTIVE_ITEM, profileId);
-      if (isReplaced) await removePinKeys(this.storage, profileId);
+      // The last step that can fail: a profile that was stored despite an error cannot be stored again.
+      await this.writeRecord(profileId, record);
     } catch (error) {
       wipe(unlockKey);
       throw error;
     }
+    // No record names these keys any more, so any that stay open nothing.
+    if (isReplaced) await removePinKeys(this.storage, profileId).catch(() => undefined);
     return this.open(new UnlockedAccountProfile(header, { ...profile.secrets }, unlockKey));
   }
 
