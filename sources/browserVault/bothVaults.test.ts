@@ -53,6 +53,14 @@ describe.each<[string, BrowserProfileVault, string]>([
     expect(await vault.listProfiles()).toMatchObject([{ failedAttempts: 0 }]);
   });
 
+  test("does not count a PIN that the device has no memory to check", async () => {
+    await vault.createProfile(newProfile("ada", PIN));
+    const argon2id = vi.spyOn(crypto, "argon2id").mockRejectedValueOnce(new Error("No memory."));
+    onTestFinished(() => argon2id.mockRestore());
+    await expect(vault.unlock(profileId, "4071")).rejects.toThrow("could not check the PIN");
+    expect(await vault.listProfiles()).toMatchObject([{ failedAttempts: 0 }]);
+  });
+
   test("salts each PIN anew", async () => {
     const argon2id = vi.spyOn(crypto, "argon2id").mockResolvedValue(new Uint8Array(32));
     onTestFinished(() => argon2id.mockRestore());

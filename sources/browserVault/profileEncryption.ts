@@ -32,6 +32,13 @@ export class ProfileDecryptionError extends Error {
   }
 }
 
+/** The device could not hash the PIN, mostly for want of memory. That says nothing about the PIN. */
+export class PinHashingError extends Error {
+  constructor(cause: unknown) {
+    super("This device could not check the PIN. Close some other tabs and try again.", { cause });
+  }
+}
+
 export async function sealSecrets(
   profileId: string,
   secrets: BrowserProfileSecrets,
@@ -74,7 +81,10 @@ export async function openSecrets(
 export async function derivePasswordKey(password: Bytes, salt: Uint8Array): Promise<CryptoKey> {
   try {
     const hash = { password, salt, passes: 3, memoryKibibytes: 65_536, length: 32 };
-    return await importWrappingKey(await argon2id(hash));
+    const key = await argon2id(hash).catch((error: unknown) => {
+      throw new PinHashingError(error);
+    });
+    return await importWrappingKey(key);
   } finally {
     wipe(password);
   }

@@ -7,7 +7,7 @@ import {
 } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { withCrossWindowLock } from "@zanvo/zoda/platform/browser/crossWindow";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
-import { openSecrets, sealSecrets } from "../profileEncryption";
+import { openSecrets, PinHashingError, sealSecrets } from "../profileEncryption";
 import {
   assertRecoveryConfirmationHash,
   assertRecoveryKeyMatches,
@@ -111,7 +111,7 @@ export class AuthV3ProfileVault implements BrowserProfileVault {
         await writeActiveProfileId(profileId);
         return { header, secrets };
       } catch (error) {
-        if (!isCounted) throw error;
+        if (!isCounted || error instanceof PinHashingError) throw error;
         const header = await recordAttempt(profileId, record, headerAfterFailure);
         throw record.protector.kind === "pin" ? withAttemptsLeft(error, header) : error;
       }
