@@ -39,6 +39,7 @@ followPairingLinks();
 configure({ asyncUtilTimeout: 5000 });
 
 const PIN = { protection: "pin", pin: "0481" } as const;
+const PAIRED = { pairedMachine: { machineId: "desk" } };
 
 beforeEach(() => {
   memorySecureItems.clear();
@@ -92,7 +93,7 @@ describe("a phone with one account", () => {
   });
 
   test("can remove it when it does not open", async () => {
-    await storeAccount("ada");
+    await storeAccount("ada", PAIRED);
     vi.spyOn(vault, "unlock").mockRejectedValue(new Error("The key is gone."));
     openScreen();
     await press("Remove local profile");
@@ -109,8 +110,20 @@ describe("a phone with one account", () => {
     await screen.findByText("ada");
   });
 
+  test("loses it only with the user's consent, unless it can be paired again", async () => {
+    await storeAccount("ada");
+    openScreen(true);
+    answerMemoryQuestions(() => false);
+    await press("Remove local profile");
+    await press("Confirm remove local profile");
+    expect(await vault.listProfiles()).toHaveLength(1);
+    answerMemoryQuestions(() => true);
+    await press("Confirm remove local profile");
+    await screen.findByText(/^Profile removed from this phone\./);
+  });
+
   test("leaves it locked after the user went back, and can remove it in two steps", async () => {
-    const { profileId } = await storeAccount("ada");
+    const { profileId } = await storeAccount("ada", PAIRED);
     await vault.rememberForRestart(profileId);
     const { onUnlocked } = openScreen(true);
     await press("Remove local profile");

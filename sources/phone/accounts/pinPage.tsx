@@ -1,6 +1,5 @@
 import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
-import { ask } from "@zanvo/zoda/platform/alerts";
 import { ZanvoMark } from "@zanvo/zoda/startupVisuals/zanvoMark";
 import { type ReactElement, useState } from "react";
 import { Text } from "react-native";
@@ -76,15 +75,6 @@ function ForgottenPin({
   onBack,
 }: ForgottenPinProps): ReactElement {
   useStepBack(onBack);
-  async function askToRemove(): Promise<void> {
-    const isWanted = await ask({
-      title: `Lose ${accountName} for good?`,
-      message: "Without its recovery key, nobody can open this account again, not even Zanvo.",
-      yes: "Remove account",
-      no: "Keep account",
-    });
-    if (isWanted) onRemove();
-  }
   return (
     <SetupPage>
       <ZanvoMark />
@@ -95,7 +85,7 @@ function ForgottenPin({
         {`Your recovery key opens ${accountName} again. Until then, everything stays as it is.`}
       </Text>
       <PrimaryButton label="Use recovery key" onPress={onRecover} />
-      <LinkButton label="Remove account from this phone" onPress={() => void askToRemove()} />
+      <LinkButton label="Remove account from this phone" onPress={onRemove} />
       <BackArrow onPress={onBack} />
     </SetupPage>
   );

@@ -7,6 +7,7 @@ import type {
 } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { ask } from "@zanvo/zoda/platform/alerts";
 import { needsRunHere, openRunHere } from "../runHere/runHereOnSetup";
 import { lockAgain } from "./lockAgain";
 import type { SetupScreen, SetupState, UnlockOptions } from "./setupScreenState";
@@ -94,9 +95,11 @@ export function chooseProfile(screen: SetupScreen, profile: AccountProfileHeader
 /** Forgets the profile on this phone and goes to the connect form, which shows the notice. */
 export async function removeProfile(
   screen: SetupScreen,
-  { profileId }: AccountProfileHeader,
+  { profileId, accountName, pairedMachine }: AccountProfileHeader,
   notice: string,
 ): Promise<void> {
+  // Only an account on a paired computer can be paired again.
+  if (!pairedMachine && !(await agreesToLose(accountName))) return;
   screen.change({ busy: true, errorMessage: null });
   try {
     vault.lock();
@@ -114,6 +117,15 @@ export async function removeProfile(
     screen.change({ errorMessage: messageOf(error) });
   }
   screen.change({ busy: false });
+}
+
+function agreesToLose(accountName: string): Promise<boolean> {
+  return ask({
+    title: `Lose ${accountName} for good?`,
+    message: "Without its recovery key, nobody can open this account again, not even Zanvo.",
+    yes: "Remove account",
+    no: "Keep account",
+  });
 }
 
 interface AutoUnlockCase {
