@@ -118,6 +118,7 @@ export function createAccountServer(options: AccountServerOptions = {}): Account
       serverIdentity,
       protocolVersions: [3],
       transports: ["direct"],
+      pairedTransports: [],
       accountBackends: ["remote"],
       executionBackends: ["registered-machine"],
       ...options.capabilities?.(),

@@ -186,8 +186,8 @@ export interface PairingOffer {
 
 /**
  * Creates an offer, via the relay, to pair a phone with the account and the machine. As a side
- * effect, the account becomes that of this process's default host. A browser needs a `direct`
- * offer, because it signs in at the offer's URL and a relay session forwards only the claim.
+ * effect, the account becomes that of this process's default host. A `direct` offer names the account
+ * server instead of the relay.
  */
 export async function offerDevicePairing(
   account: ComputerAccount,

@@ -160,7 +160,7 @@ export async function startLocalPlatform(options: LocalPlatformOptions): Promise
     async offerBrowserPairing() {
       const host = await createComputerAccount(origin);
       await enrolMachine(host.authorizedFetch, host.accountContentKey);
-      return offerDevicePairing(host, computer.machine, origin, { direct: true });
+      return offerDevicePairing(host, computer.machine, origin);
     },
     async setPhoneServerRuns(runs) {
       if (runs) phoneServer ??= await serve(onPhone.services, CODE_SERVER_PORT);

@@ -2,6 +2,12 @@ import { isAccountServerTransportAllowed } from "@zanvo/zoda/authV3/account/serv
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
 
+/**
+ * Matches an offer's `serverUrl` that leads to its computer through the relay. Allows no credentials, query
+ * or fragment, because the pairing codes hash the URL exactly as written.
+ */
+export const RELAY_SESSION_URL = /^https?:\/\/[^/?#@\s]+\/v2\/sessions\/[\w-]{24}$/;
+
 /** Returns the given relay URL, or else the build's, without a trailing slash. */
 export function resolvePairingRelayUrl(relayUrl?: string): string {
   const relay = withoutTrailingSlashes((relayUrl ?? buildSettings.pairingRelayUrl).trim());

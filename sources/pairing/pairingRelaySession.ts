@@ -3,7 +3,7 @@ import * as v from "valibot";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
 import { createLocalPairingProxy, type ProxyRequest } from "./localPairingProxy";
 import { pairingFetch, readJsonAnswer, refusalOf } from "./pairingHttp";
-import { resolvePairingRelayUrl } from "./pairingRelayAddress";
+import { RELAY_SESSION_URL, resolvePairingRelayUrl } from "./pairingRelayAddress";
 
 /** While it is open, phones that cannot reach this computer directly can pair through the relay. */
 export interface PairingRelaySession {
@@ -18,14 +18,8 @@ const MAX_FRAME_LENGTH = 49_152;
 
 const token = (length: number) => v.pipe(v.string(), v.regex(/^[\w-]+$/), v.length(length));
 
-/**
- * Allows no credentials, query or fragment, because the pairing codes hash the URL exactly as
- * written.
- */
-const SESSION_URL = /^https?:\/\/[^/?#@\s]+\/v2\/sessions\/[\w-]{24}$/;
-
 const grantSchema = v.strictObject({
-  serverUrl: v.pipe(v.string(), v.regex(SESSION_URL)),
+  serverUrl: v.pipe(v.string(), v.regex(RELAY_SESSION_URL)),
   desktopWebSocketUrl: v.string(),
   pairingId: token(24),
   claimSecret: token(43),

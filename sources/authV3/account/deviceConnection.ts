@@ -13,6 +13,7 @@ import {
 } from "@zanvo/zoda/pairing/pairingCodes";
 import { pairingErrorMessage } from "@zanvo/zoda/pairing/pairingErrors";
 import { readAnswerText } from "@zanvo/zoda/pairing/pairingHttp";
+import { RELAY_SESSION_URL } from "@zanvo/zoda/pairing/pairingRelayAddress";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { PRODUCT } from "../crypto/signedStatement";
@@ -41,7 +42,7 @@ const UNNAMED_ACCOUNT = "Connected account";
 
 export interface DeviceConnectionOptions extends BrowserAccountOptions {
   readonly pairing: DevicePairingOobPayload;
-  /** Another address of the offer's server. The offer's own stays in the code that the user compares. */
+  /** Another address of the account server that made the offer. */
   readonly serverUrl?: string;
   /** Receives the code that the user compares with the one on the computer. */
   readonly onVerificationZoda?: ((verificationZoda: string) => void) | undefined;
@@ -64,8 +65,11 @@ export async function connectAuthV3Device(
   await cryptoReady();
   const { pairing, agent, protection, fetchImpl = accountFetch } = options;
   const serverUrl = normalizeAccountServerUrl(options.serverUrl ?? pairing.serverUrl);
+  // A relay has its own name for the offer, and forwards nothing but the claim.
+  const isRelayed = RELAY_SESSION_URL.test(pairing.serverUrl);
+  const reached = isRelayed ? pairing : { ...pairing, serverUrl };
   const { serverIdentity } = await discoverAuthV3Capabilities(
-    serverUrl,
+    reached.serverUrl,
     fetchImpl,
     pairing.claimSecret,
   );
@@ -79,7 +83,7 @@ export async function connectAuthV3Device(
     const { signingPublicKey, keyExchangePublicKey } = device;
     const label = installationLabel();
     return abortSessionOnFailure(agent, async () => {
-      const sealedBundle = await claimUntilApproved({ ...options, serverUrl }, fetchImpl, {
+      const sealedBundle = await claimUntilApproved(options, reached, fetchImpl, {
         signingPublicKey,
         keyExchangePublicKey,
         product: PRODUCT,
@@ -162,20 +166,15 @@ export async function requestDevicePairing(
 
 /**
  * Claims the offer, polls until it is approved and returns the sealed pairing bundle in standard
- * base64.
+ * base64. `reached` is the offer at the address that takes the requests; the codes name the offer's own.
  */
 async function claimUntilApproved(
-  {
-    pairing,
-    serverUrl,
-    onVerificationZoda,
-    onPairingClaimed,
-  }: DeviceConnectionOptions & { readonly serverUrl: string },
+  { pairing, onVerificationZoda, onPairingClaimed }: DeviceConnectionOptions,
+  reached: DevicePairingOobPayload,
   fetchImpl: typeof fetch,
   claimant: ClaimantTranscript,
 ): Promise<string> {
   const { claimSecret } = pairing;
-  const reached = { ...pairing, serverUrl };
   const claim = await requestDevicePairing(fetchImpl, reached, "claim", {
     claimSecret,
     ...claimant,

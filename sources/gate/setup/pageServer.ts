@@ -4,6 +4,7 @@
  */
 import { normalizeAccountServerUrl } from "@zanvo/zoda/authV3/account/browserAccountRequests";
 import { discoverAuthV3Capabilities } from "@zanvo/zoda/authV3/account/capabilityDiscovery";
+import { RELAY_SESSION_URL } from "@zanvo/zoda/pairing/pairingRelayAddress";
 import { displayServerUrl } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
 import { profileMatchesServer } from "../initialProfileRoute";
@@ -25,7 +26,8 @@ export async function assertPageServer(
 ): Promise<void> {
   const own = await discoverAuthV3Capabilities(expectedServerUrl, undefined, undefined, { signal });
   if (own.serverIdentity === serverIdentity) return;
+  const address = RELAY_SESSION_URL.test(serverUrl) ? "its own page" : displayServerUrl(serverUrl);
   throw new Error(
-    `Open ${displayServerUrl(serverUrl)} to use this account. It belongs to another server than this page (the server identity differs).`,
+    `Open ${address} to use this account. It belongs to another server than this page (the server identity differs).`,
   );
 }

@@ -71,6 +71,7 @@ describe.each([
     const recoveryKey = await createAccount(page, "Ada", PIN);
     await lock(page);
     await press(page, "Recover account");
+    expect(await page.getByLabel("Account name").inputValue()).toBe("Ada");
     await fillRecoverStep(page, "Ada", recoveryKey);
     await isSignedIn(page, "Ada");
     await page.reload();
@@ -85,7 +86,7 @@ describe.each([
       metadata: { signingPublicKey: "a", keyExchangePublicKey: "b" },
     };
     const account = await createComputerAccount(site.serverUrl);
-    const offer = await offerDevicePairing(account, machine, site.serverUrl, { direct: true });
+    const offer = await offerDevicePairing(account, machine, site.serverUrl);
     await page.getByText("Connect from another device").click();
     await page.getByLabel("Connection code").fill(offer.code.toLowerCase());
     await press(page, "Connect");
