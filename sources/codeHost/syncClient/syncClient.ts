@@ -27,7 +27,9 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
   const queue = new MessageQueue(core, loader);
   const outgoing = new OutgoingMessages(core, loader, forgetDeletedSession);
   const sends = new RepeatedSends(core, loader, queue, outgoing);
-  const sessions = new SessionInventory(core, cache, loader, liveness, () => realtime);
+  const sessions = new SessionInventory(core, cache, loader, liveness, queue, () =>
+    realtime.ensureUpdateTransport(),
+  );
   const patches = new SessionPatches(core, cache, loader, sessions);
   const forks = new ConversationForks(core, sessions);
   const activity = new ActivityUpdates(core, cache, loader, liveness);

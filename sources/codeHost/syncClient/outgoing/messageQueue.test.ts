@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 import { seal } from "../testing/scriptedServer";
-import { advance, PAGE, SESSION, startTestSyncClient, userText } from "../testing/testSyncClient";
+import {
+  advance,
+  createTestSyncClient,
+  PAGE,
+  SESSION,
+  startTestSyncClient,
+  userText,
+} from "../testing/testSyncClient";
 
 const READ = /^GET .*queued-messages/;
 
@@ -64,6 +71,42 @@ test("an entry that the agent took before the response came does not stay queued
   await queueing;
   await advance();
   expect(seen.at(-1)).toEqual([]);
+});
+
+test("a read counts although a later one has failed", async () => {
+  const { client, server, hub, seen } = await watchedQueue();
+  server.enqueue(SESSION, seal(userText("one")));
+  const release = server.holdNext(READ);
+  await hub.update({ t: "message-queue", sid: SESSION });
+  server.refuseNext(READ, 503);
+  await expect(client.listQueuedMessages(SESSION, { fresh: true })).rejects.toThrow("HTTP 503");
+  release();
+  await advance();
+  expect(seen.at(-1)).toEqual(["one"]);
+});
+
+test("a queue that was read before the client heard of changes is read again", async () => {
+  const { client, server } = await createTestSyncClient();
+  server.addSession(SESSION);
+  await client.refreshSession(SESSION);
+  const lengths: number[] = [];
+  client.subscribeQueuedMessages(SESSION, ({ length }) => lengths.push(length));
+  await client.listQueuedMessages(SESSION);
+  server.enqueue(SESSION, seal(userText("one")));
+  await client.start();
+  await advance();
+  expect(lengths.at(-1)).toBe(1);
+});
+
+test("a screen's queue is read once its key is open, and not at each refresh after that", async () => {
+  const { client, server, seen } = await watchedQueue();
+  server.addSession("sess_2");
+  server.enqueue(SESSION, seal(userText("one")));
+  for (let refresh = 0; refresh < 3; refresh += 1) {
+    await client.refreshSession("sess_2");
+    await advance();
+  }
+  expect(seen).toEqual([[], ["one"]]);
 });
 
 test("a refused change keeps the list; deleting the session empties it", async () => {

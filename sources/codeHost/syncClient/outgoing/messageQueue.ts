@@ -75,6 +75,18 @@ export class MessageQueue {
     );
   }
 
+  /** A screen asks for its queue once, perhaps before the session's key is open. */
+  readUnreadQueues(): void {
+    for (const sessionId of this.watchedSessions()) {
+      if (!this.lists.isKnown(sessionId)) this.reloadInBackground(sessionId);
+    }
+  }
+
+  /** For use when events may have been missed. */
+  reloadAllQueues(): void {
+    for (const sessionId of this.watchedSessions()) this.reloadInBackground(sessionId);
+  }
+
   async queueMessage(
     sessionId: string,
     text: string,
@@ -169,22 +181,29 @@ export class MessageQueue {
 
   private startRead(sessionId: string, key: SessionEncryption): QueueRead {
     const context = this.core.captureReadContext();
+    const reads = this.queuedMessageReads;
+    const before = reads.get(sessionId);
     const read: QueueRead = {
       isRunning: true,
       result: this.core
         .read(context, queuePath(sessionId))
         .then((response) => decryptQueue(key, asRecord(response).messages))
+        .catch((error: unknown) => {
+          // The one before may still be running, and then brings the newest list.
+          if (before && reads.get(sessionId) === read) reads.set(sessionId, before);
+          throw error;
+        })
         .finally(() => {
           read.isRunning = false;
         })
         .then((messages) => {
           this.core.assertCurrentAccountEpoch(context);
-          const newest = this.queuedMessageReads.get(sessionId);
+          const newest = reads.get(sessionId);
           if (newest === read) this.cacheQueuedMessages(sessionId, messages);
           return newest?.isRunning ? newest.result : this.lists.get(sessionId);
         }),
     };
-    this.queuedMessageReads.set(sessionId, read);
+    reads.set(sessionId, read);
     return read;
   }
 
@@ -199,14 +218,14 @@ export class MessageQueue {
       this.core.assertOutcomeKnown(context);
       const overlapped = wasReading || this.queuedMessageReads.get(sessionId) !== readBefore;
       this.cacheQueuedMessages(sessionId, change(this.lists.get(sessionId)));
-      if (!overlapped) return;
-      this.reloadQueue(sessionId).catch((error: unknown) => {
-        logStandaloneSyncDebug("queue reconciliation failed", {
-          sessionId,
-          error: messageOf(error),
-        });
-      });
+      if (overlapped) this.reloadInBackground(sessionId);
     };
+  }
+
+  private reloadInBackground(sessionId: string): void {
+    this.reloadQueue(sessionId).catch((error: unknown) => {
+      logStandaloneSyncDebug("queue read failed", { sessionId, error: messageOf(error) });
+    });
   }
 
   private cacheQueuedMessages(sessionId: string, messages: readonly QueuedMessage[]): void {

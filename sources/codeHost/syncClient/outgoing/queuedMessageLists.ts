@@ -16,6 +16,10 @@ export class QueuedMessageLists {
     this.emitQueuedMessages(sessionId);
   }
 
+  isKnown(sessionId: string): boolean {
+    return this.queuedMessages.has(sessionId);
+  }
+
   isKnownEmpty(sessionId: string): boolean {
     return this.queuedMessages.get(sessionId)?.length === 0;
   }

@@ -48,10 +48,6 @@ export class RealtimeSync {
     return this.connection.ensureUpdateTransport();
   }
 
-  readQueuesOfOpenedKeys(): void {
-    this.resync.readQueuesOfOpenedKeys();
-  }
-
   stopUpdateTransport(): void {
     this.connection.stopUpdateTransport();
     this.resync.reset();

@@ -50,15 +50,6 @@ export class ReconnectResync {
     }
   }
 
-  /** A screen asks for its queue once, perhaps before the session's key is open. */
-  readQueuesOfOpenedKeys(): void {
-    const { core, queue } = this.components;
-    for (const id of queue.watchedSessions()) {
-      if (core.sessionKey(id) && !queue.isKnownEmpty(id))
-        core.runInBackground(RESYNC_FAILED, () => queue.reloadQueue(id));
-    }
-  }
-
   reset(): void {
     this.resyncQueued = false;
     this.resyncSessionActivityQueued = false;
@@ -79,7 +70,8 @@ export class ReconnectResync {
     try {
       if (isCurrent()) await this.reloadTranscripts(interrupted, authoritative, isCurrent);
     } finally {
-      if (isCurrent()) await this.reloadQueues(authoritative, isCurrent);
+      // The list of an authoritative pass has brought the queues with it.
+      if (!authoritative && isCurrent()) await this.reloadQueues(isCurrent);
     }
   }
 
@@ -129,14 +121,14 @@ export class ReconnectResync {
     return !latestMessageAt || now - latestMessageAt < TURN_RESYNC_FRESH_MS;
   }
 
-  private async reloadQueues(authoritative: boolean, isCurrent: () => boolean): Promise<void> {
+  private async reloadQueues(isCurrent: () => boolean): Promise<void> {
     const { core, queue } = this.components;
     await readEach(queue.watchedSessions(), isCurrent, async (id) => {
       const session = core.session(id);
       if (!session || !core.sessionKey(id)) return;
       // A running agent with nothing to do takes a queued message at once, so its queue stays empty.
       const isIdle = session.active && !hasOpenTurn(session) && !session.undelivered;
-      if (authoritative || !isIdle || !queue.isKnownEmpty(id)) await queue.reloadQueue(id);
+      if (!isIdle || !queue.isKnownEmpty(id)) await queue.reloadQueue(id);
     });
   }
 }

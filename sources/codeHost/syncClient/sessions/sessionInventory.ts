@@ -5,6 +5,7 @@ import { reconcileAuthoritativeSessionActivity } from "@zanvo/zoda/projection/tu
 import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { ResourceLoadRequest } from "@zanvo/zoda/records/storeSnapshot";
 import type { SyncClientCore } from "../clientCore";
+import type { MessageQueue } from "../outgoing/messageQueue";
 import { type ReadContext, sameReadContext } from "../readContext";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
@@ -18,11 +19,6 @@ import type { SessionWire } from "./sessionRows";
 
 const SESSION_NOT_FOUND_RETRY_DELAY_MS = 400;
 const PREVIEW_REFRESH_GAP_MS = 1500;
-
-interface RealtimeUpdates {
-  ensureUpdateTransport(): Promise<void>;
-  readQueuesOfOpenedKeys(): void;
-}
 
 /** Keeps the store's set of sessions in step with the server. */
 export class SessionInventory {
@@ -41,7 +37,8 @@ export class SessionInventory {
     private readonly cache: TranscriptCache,
     private readonly loader: TranscriptLoader,
     private readonly liveness: TurnLiveness,
-    private readonly realtime: () => RealtimeUpdates,
+    private readonly queue: MessageQueue,
+    private readonly ensureUpdateTransport: () => Promise<void>,
   ) {
     this.transcriptResults = new TranscriptResults(core, liveness);
   }
@@ -191,7 +188,7 @@ export class SessionInventory {
     const encryption = await core.ensureSessionEncryption(context);
     if (!encryption || core.encryption !== encryption) return false;
     // The transport comes first, so that no update that follows the list is missed.
-    await this.realtime().ensureUpdateTransport();
+    await this.ensureUpdateTransport();
     const reader = new SessionReader(core, context, encryption);
     if (!reader.isCurrent()) return false;
 
@@ -205,11 +202,12 @@ export class SessionInventory {
       if (!mayWrite()) return reader.isCurrent();
       this.reconcileTranscripts(wires, context);
 
-      await this.realtime().ensureUpdateTransport();
+      await this.ensureUpdateTransport();
       if (!reader.isCurrent()) return false;
       this.sessionInventoryOwner = context;
       this.loader.flushPendingMessageLoads();
-      this.realtime().readQueuesOfOpenedKeys();
+      // Some may have been read before the updates arrived that follow the list.
+      this.queue.reloadAllQueues();
       return true;
     } catch (error) {
       if (!mayWrite()) return reader.isCurrent();
@@ -292,8 +290,7 @@ export class SessionInventory {
     core.applySessionRows(this.rowsToApply(current), context);
     if (core.sessionKey(sessionId) && !reader.wasHeld(sessionId)) this.echoes.expect();
     this.reconcileTranscripts(wires, context);
-    this.loader.flushPendingMessageLoads();
-    this.realtime().readQueuesOfOpenedKeys();
+    this.readWhatAwaitedKeys();
     return core.session(sessionId) ?? null;
   }
 
@@ -328,6 +325,11 @@ export class SessionInventory {
     const sessions = await reader.decryptList(wires.filter(({ id }) => !core.session(id)));
     if (sessions.length === 0 || !reader.isCurrent()) return;
     core.applySessionRows(this.rowsToApply(reader.withoutOutdated(sessions)), context);
+    this.readWhatAwaitedKeys();
+  }
+
+  private readWhatAwaitedKeys(): void {
     this.loader.flushPendingMessageLoads();
+    this.queue.readUnreadQueues();
   }
 }
