@@ -36,12 +36,9 @@ export function createSessionControl(
     );
     const isOutdated = hasNewerActivity(before, sessionNow());
     if (ok && !isOutdated && stillHoldsSession(context, sessionId, owner)) {
-      const now = Date.now();
-      applySessionUpdates(
-        context,
-        [{ id: sessionId, ...NO_TURN, active: false, activeAt: now, updatedAt: now }],
-        owner,
-      );
+      // Without a new `activeAt`: rows that are under way may already know of the next turn.
+      const stopped = { id: sessionId, ...NO_TURN, active: false, updatedAt: Date.now() };
+      applySessionUpdates(context, [stopped], owner);
     }
     return ok;
   }
