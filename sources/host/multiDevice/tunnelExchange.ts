@@ -59,7 +59,7 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
   let nextSeq = 0;
   const earlyChunks = new Map<number, { readonly bytes: Bytes; readonly end: boolean }>();
 
-  let idleLimitMs = IDLE_LIMIT_MS;
+  let isEventStream = false;
   let idleTimer: ReturnType<typeof setTimeout>;
   restartIdleTimer();
   const stopListening = onAbort(signal, () => abandon(cancellation(signal?.reason)));
@@ -67,7 +67,10 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
   function restartIdleTimer(): void {
     clearTimeout(idleTimer);
     if (isOver) return;
-    idleTimer = setTimeout(() => abandon(new Error(MACHINE_STOPPED_ANSWERING)), idleLimitMs);
+    idleTimer = setTimeout(
+      () => abandon(new Error(MACHINE_STOPPED_ANSWERING)),
+      isEventStream ? EVENT_STREAM_IDLE_LIMIT_MS : IDLE_LIMIT_MS,
+    );
   }
 
   function end(abandoned: boolean): void {
@@ -103,9 +106,7 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
     if (hasHead || status < 200 || status > 599) throw new Error(INVALID_RESPONSE);
     const responseHeaders = new Headers(headers);
     hasHead = true;
-    if (/^text\/event-stream\b/i.test(responseHeaders.get("content-type") ?? "")) {
-      idleLimitMs = EVENT_STREAM_IDLE_LIMIT_MS;
-    }
+    isEventStream = /^text\/event-stream\b/i.test(responseHeaders.get("content-type") ?? "");
     const isEmpty = hasNoBody(status, method);
     const tunnelResponse = new TunnelResponse(status, responseHeaders, isEmpty ? null : bodyStream);
     resolve(tunnelResponse as unknown as Response);
@@ -166,7 +167,7 @@ export function openExchange({ method, signal, onOver }: TunnelExchangeOptions):
       restartIdleTimer();
     },
     linkLost() {
-      if (idleLimitMs === IDLE_LIMIT_MS) fail(new Error(TUNNEL_CLOSED));
+      if (!isEventStream) fail(new Error(TUNNEL_CLOSED));
     },
     fail,
   };
