@@ -15,11 +15,13 @@ import {
 } from "./permissionAnswers";
 import { blocksAnswers, noticeText } from "./permissionOutcomes";
 import { PermissionTicket } from "./permissionTicket";
-import type {
-  AgentPermissionActionHandlers,
-  AgentPermissionColors,
-  AgentPermissionLabels,
-  AgentPermissionRequest,
+import {
+  AGENT_PERMISSION_REASON_MAX_LENGTH,
+  type AgentPermissionActionHandlers,
+  type AgentPermissionColors,
+  type AgentPermissionLabels,
+  type AgentPermissionRequest,
+  type AgentUnsentText,
 } from "./permissionTypes";
 import { ReplyField } from "./replyField";
 import type { AgentPermissionTool } from "./toolIdentifier";
@@ -45,6 +47,8 @@ export interface AgentPermissionFooterProps extends AgentPermissionTool {
   readonly approvalPauseMs?: number;
   /** A new key starts afresh. Without `readPermissionStatus`, only that unblocks a failed request. */
   readonly scopeKey?: string;
+  /** Without it, a reason that was not sent is lost with the footer. */
+  readonly unsentReason?: AgentUnsentText;
   readonly actions: AgentPermissionActionHandlers;
 }
 
@@ -61,13 +65,14 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
   holdsApprovals = false,
   approvalPauseMs = 0,
   scopeKey,
+  unsentReason,
   actions: handlers,
 }: AgentPermissionFooterProps) {
   const theme = useAgentUiTheme();
   const requestId = permission.id;
   const ticket = useMemo(
-    () => new PermissionTicket({ sessionId, requestId, scopeKey }),
-    [sessionId, requestId, scopeKey],
+    () => new PermissionTicket({ sessionId, requestId, scopeKey }, unsentReason),
+    [sessionId, requestId, scopeKey, unsentReason],
   );
   const latestTicket = useLatest(ticket);
   const { inFlight, isConfirmed, notice, reasonDraft } = useStore(ticket.state);
@@ -157,6 +162,7 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
               labels.denyReasonPlaceholder ?? "Tell the agent why, or what to do instead"
             }
             editable={!isBusy}
+            maxLength={AGENT_PERMISSION_REASON_MAX_LENGTH}
             onChangeText={ticket.setReasonDraft}
             onSend={sendReason}
             onCancel={closeReason}

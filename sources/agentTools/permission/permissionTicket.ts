@@ -3,7 +3,7 @@
  * the next render already finds the first one in flight, and a replaced ticket's late results go unseen.
  */
 import { createLog } from "@zanvo/zoda/lib/log";
-import { createStore } from "@zanvo/zoda/lib/store";
+import { createStore, type Store } from "@zanvo/zoda/lib/store";
 import { ACTION_TRAITS, type InFlightKey, type PermissionAnswer } from "./permissionAnswers";
 import {
   type AgentPermissionOutcome,
@@ -11,7 +11,11 @@ import {
   noticeText,
   outcomeOfFailedAnswer,
 } from "./permissionOutcomes";
-import type { AgentPermissionActionHandlers, AgentPermissionActionName } from "./permissionTypes";
+import type {
+  AgentPermissionActionHandlers,
+  AgentPermissionActionName,
+  AgentUnsentText,
+} from "./permissionTypes";
 
 const log = createLog("permission");
 
@@ -39,16 +43,24 @@ export interface TicketContext {
 }
 
 export class PermissionTicket {
-  readonly state = createStore<TicketState>({
-    inFlight: null,
-    isConfirmed: false,
-    notice: null,
-    reasonDraft: null,
-  });
+  readonly state: Store<TicketState>;
 
-  constructor(private readonly identity: TicketIdentity) {}
+  constructor(
+    private readonly identity: TicketIdentity,
+    private readonly unsentReason?: AgentUnsentText,
+  ) {
+    this.state = createStore<TicketState>({
+      inFlight: null,
+      isConfirmed: false,
+      notice: null,
+      reasonDraft: unsentReason?.read() ?? null,
+    });
+  }
 
-  readonly setReasonDraft = (reasonDraft: string | null): void => this.change({ reasonDraft });
+  readonly setReasonDraft = (reasonDraft: string | null): void => {
+    this.change({ reasonDraft });
+    this.unsentReason?.write(reasonDraft);
+  };
 
   /** Never rejects, and never sends an answer a second time by itself. */
   async answer({ action, fields }: PermissionAnswer, context: TicketContext): Promise<void> {
@@ -62,6 +74,7 @@ export class PermissionTicket {
       if (tone === "deny") await handlers.denyPermission(response);
       else await handlers.approvePermission(response);
       this.change({ isConfirmed: true });
+      this.unsentReason?.write(null);
       if (action === "approveAllEdits" && context.isLatest()) {
         await handlers.updateSessionPermissionMode?.({
           sessionId: response.sessionId,

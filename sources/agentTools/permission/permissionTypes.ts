@@ -64,6 +64,12 @@ export interface AgentPermissionActionHandlers {
   ): unknown;
 }
 
+/** Keeps a text that the user has begun to write while its field is off the page. */
+export interface AgentUnsentText {
+  read(): string | null;
+  write(text: string | null): void;
+}
+
 export interface AgentPermissionLabels {
   readonly yes: string;
   readonly claudeYesAllowAllEdits: string;

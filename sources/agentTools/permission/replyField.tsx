@@ -3,13 +3,13 @@ import { isCompositionKey } from "@zanvo/zoda/agentChat/shared/composition";
 import { controlFocusStyle } from "@zanvo/zoda/ui/controls/text/controlText";
 import type { ReactElement } from "react";
 import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
-import { AGENT_PERMISSION_REASON_MAX_LENGTH } from "./permissionTypes";
 
 export interface ReplyFieldProps {
   readonly label: string;
   readonly value: string;
   readonly placeholder: string;
   readonly editable: boolean;
+  readonly maxLength?: number;
   readonly onChangeText: (text: string) => void;
   readonly onSend: () => void;
   readonly onCancel: () => void;
@@ -50,9 +50,9 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
     <TextInput
       {...input}
       multiline
-      autoFocus
+      // A text that was begun before comes back when its row does, perhaps while the user writes elsewhere.
+      autoFocus={input.value === ""}
       aria-label={label}
-      maxLength={AGENT_PERMISSION_REASON_MAX_LENGTH}
       placeholderTextColor={colors.textSecondary}
       onKeyPress={onKeyPress}
       // The phone cannot cancel a key press, so there Enter is taken as a submit instead.

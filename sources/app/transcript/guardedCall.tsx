@@ -20,6 +20,7 @@ import { awaitsPermission, toolKindOf } from "./toolCallValues";
 import { StartsOpen, TOOL_VIEWS } from "./toolViews";
 import { APPROVAL_PAUSE_MS, useTranscriptContext } from "./transcriptContext";
 import { useFocusAfterAnswer } from "./useFocusAfterAnswer";
+import { useUnsentReply } from "./useUnsentReply";
 
 /** Mount it anew for another request, so that no press meant for this one answers the next. */
 export function GuardedCall({
@@ -42,6 +43,7 @@ export function GuardedCall({
   const fold = useRequestFold(content);
   const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
   const isUnseen = fold.isFolded || !isWritten;
+  const unsentReason = useUnsentReply(permission.id);
   const [request, moveFocus] = useFocusAfterAnswer();
   // An answered request loses its buttons at once, but folds only when the transcript has the answer.
   useCountedMoves(isWaiting);
@@ -93,6 +95,7 @@ export function GuardedCall({
             approvalBackground: palette.buttonFill,
             approvalBackgroundHover: palette.buttonFillHover,
           }}
+          unsentReason={unsentReason}
           actions={actions}
         />
       </View>

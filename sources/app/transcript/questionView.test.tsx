@@ -4,6 +4,7 @@ import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import {
+  gateStart,
   toolEnd,
   toolStart,
   transcript,
@@ -32,16 +33,22 @@ const ask = (id: string, fields: object = {}) =>
 function open(sessions: Partial<ZanvoZodaHostSessions> = {}) {
   const answerUserInput = vi.fn<ZanvoZodaHostSessions["answerUserInput"]>(async () => {});
   const host = setTestHost({ sessions: { answerUserInput, ...sessions } });
-  const { container } = render(
-    <ZanvoZodaHostProvider host={host}>
-      <SessionTranscript sessionId="s1" onForked={() => {}} />
-    </ZanvoZodaHostProvider>,
-  );
+  const renderTranscript = () =>
+    render(
+      <ZanvoZodaHostProvider host={host}>
+        <SessionTranscript sessionId="s1" onForked={() => {}} />
+      </ZanvoZodaHostProvider>,
+    );
+  const { container, unmount } = renderTranscript();
   function show(...records: unknown[]): void {
     const { messages } = buildStoreMessages(transcript(userText("x"), turnStart(), ...records));
     act(() => host.store.getSnapshot().applySessionMessages("s1", messages));
   }
-  return { answerUserInput, show, text: () => container.textContent };
+  function reopen(): void {
+    unmount();
+    renderTranscript();
+  }
+  return { answerUserInput, show, reopen, text: () => container.textContent };
 }
 
 const pass = (milliseconds: number) => act(() => void vi.advanceTimersByTime(milliseconds));
@@ -74,6 +81,26 @@ test("a written answer is offered only where the agent takes one", async () => {
   fireEvent.change(field, { target: { value: " Both " } });
   await act(async () => void fireEvent.keyDown(field, { key: "Enter" }));
   expect(answerUserInput.mock.calls).toEqual([["s1", "q2", { state: "answered", text: "Both" }]]);
+});
+
+test("a reply that was begun is there again when the transcript is, until it is sent", async () => {
+  const { show, reopen } = open({ denyPermission: async () => {} });
+  const fields = () => screen.queryAllByRole<HTMLTextAreaElement>("textbox");
+  const begin = async (button: RegExp, value: string) => {
+    await press(button);
+    fireEvent.change(document.activeElement ?? document.body, { target: { value } });
+  };
+  show(ask("q1", { allow_custom_input: true }), gateStart("zoda:bash:1", "znv_bash"));
+  pass(500);
+  await begin(/own words/, "Half an answer");
+  await begin(/tell the agent/, "Half a reason");
+  reopen();
+  expect(fields().map(({ value }) => value)).toEqual(["Half an answer", "Half a reason"]);
+  expect(document.activeElement).toBe(document.body);
+  for (const field of fields())
+    await act(async () => void fireEvent.keyDown(field, { key: "Enter" }));
+  reopen();
+  expect(fields()).toEqual([]);
 });
 
 test("a press that was meant for one question does not answer the next", async () => {
