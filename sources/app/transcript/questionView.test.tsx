@@ -103,6 +103,16 @@ test("a reply that was begun is there again when the transcript is, until it is 
   expect(fields()).toEqual([]);
 });
 
+test("the focus of a reply that is given up stays with its request", async () => {
+  const { show } = open();
+  show(ask("q1", { allow_custom_input: true }));
+  pass(500);
+  await press(/own words/);
+  const field = screen.getByRole("textbox", { name: "Your answer" });
+  act(() => void fireEvent.keyDown(field, { key: "Escape" }));
+  expect(document.activeElement).toBe(screen.getByRole("group", { name: "Question" }));
+});
+
 test("a press that was meant for one question does not answer the next", async () => {
   const { answerUserInput, show } = open();
   show(ask("q1"));
