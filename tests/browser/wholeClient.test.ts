@@ -71,6 +71,8 @@ test("a newcomer starts a session, allows a command, and reads the answer and th
   await send("Change the greeting");
   await shows("git status");
   await button(page, "Allow").click();
+  await page.keyboard.type("Thanks");
+  expect(await composer().inputValue()).toBe("Thanks");
 
   await transcript().getByRole("heading", { name: "Done" }).waitFor();
   await shows("I am a scripted agent.");

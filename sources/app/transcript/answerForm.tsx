@@ -23,10 +23,12 @@ import { useUnsentReply } from "./useUnsentReply";
 
 export interface AnswerFormProps {
   readonly question: StructuredQuestion;
+  /** Takes the answer under way, and gives the keyboard focus to the composer. */
+  readonly passFocus: (answer: Promise<unknown>) => Promise<void>;
   readonly onAnswered: (answer: UserInputAnswer) => void;
 }
 
-export function AnswerForm({ question, onAnswered }: AnswerFormProps): ReactElement {
+export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps): ReactElement {
   const { requestId, choices, recommendedChoiceId, allowCustomInput } = question;
   const { sessions } = useZanvoZodaHost();
   const { sessionId } = useTranscriptContext();
@@ -51,7 +53,7 @@ export function AnswerForm({ question, onAnswered }: AnswerFormProps): ReactElem
     const given = { state: "answered", ...fields };
     setSending(given);
     await attempt("Your answer", "sent", async () => {
-      await sessions.answerUserInput(sessionId, requestId, given);
+      await passFocus(sessions.answerUserInput(sessionId, requestId, given));
       unsent.write(null);
       onAnswered(given);
     });

@@ -44,21 +44,27 @@ export function GuardedCall({
   const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
   const isUnseen = fold.isFolded || !isWritten;
   const unsentReason = useUnsentReply(permission.id);
-  const [request, moveFocus] = useFocusAfterAnswer();
+  const [request, passFocus] = useFocusAfterAnswer();
+  const [isAnswered, setAnswered] = useState(false);
   // An answered request loses its buttons at once, but folds only when the transcript has the answer.
   useCountedMoves(isWaiting);
-  const actions = useMemo(
-    () => ({
+  const actions = useMemo(() => {
+    const accept = (answer: Promise<unknown>) => passFocus(answer).then(() => setAnswered(true));
+    return {
       ...permissions,
       approvePermission: (response: AgentPermissionResponse) =>
-        permissions.approvePermission(response).then(moveFocus),
+        accept(permissions.approvePermission(response)),
       denyPermission: (response: AgentPermissionResponse) =>
-        permissions.denyPermission(response).then(moveFocus),
-    }),
-    [permissions, moveFocus],
-  );
+        accept(permissions.denyPermission(response)),
+    };
+  }, [permissions, passFocus]);
   return (
-    <RequestFrame view={request} label="Permission request" isWaiting={isWaiting}>
+    <RequestFrame
+      view={request}
+      label="Permission request"
+      isWaiting={isWaiting}
+      keepsHeight={isAnswered && isWaiting}
+    >
       {content ? (
         <RequestView content={content} fold={fold} />
       ) : (

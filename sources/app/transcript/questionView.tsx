@@ -21,7 +21,7 @@ export function QuestionView({
   const { typography } = useAgentUiTheme();
   const { header, state } = question;
   const [sent, setSent] = useState<UserInputAnswer | null>(null);
-  const [request, moveFocus] = useFocusAfterAnswer();
+  const [request, passFocus] = useFocusAfterAnswer();
   const isOpen = state === "pending" && sent === null;
   return (
     <RequestFrame view={request} label="Question" isWaiting={isOpen} style={styles.question}>
@@ -39,13 +39,7 @@ export function QuestionView({
         {visibleText(question.question)}
       </Text>
       {isOpen ? (
-        <AnswerForm
-          question={question}
-          onAnswered={(answer) => {
-            moveFocus();
-            setSent(answer);
-          }}
-        />
+        <AnswerForm question={question} passFocus={passFocus} onAnswered={setSent} />
       ) : (
         <Outcome question={question} sent={sent} />
       )}

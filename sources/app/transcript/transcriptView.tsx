@@ -9,6 +9,7 @@ import {
   AgentSessionDisplayTranscript,
   AgentTranscriptFooter,
   isAgentOutput,
+  isDisplayGroup,
   type TranscriptScrollRequest,
 } from "@zanvo/zoda/agentChat";
 import { useLaidOutWidth } from "@zanvo/zoda/ui/controls/laidOutWidth";
@@ -26,7 +27,7 @@ import {
 import { StyleSheet, View } from "react-native";
 import { ActionStops } from "./actionStops";
 import { MarkdownView } from "./markdownView";
-import { useIsSettled } from "./openRequests";
+import { isOpenRequest, useIsSettled } from "./openRequests";
 import { renderMessage } from "./rowRenderer";
 import { SpeakerFrame } from "./speakerFrame";
 import {
@@ -135,20 +136,19 @@ function renderFooter({
   streaming,
   items,
 }: AgentDisplaySnapshot): ReactElement {
-  const isContinuation = endsWithAgentOutput(items);
+  const last = items.at(-1);
+  const isContinuation = last !== undefined && isAgentOutput(last);
+  // The agent goes on before the transcript has the user's answer, which then takes the request's place.
+  const waits = last !== undefined && !isDisplayGroup(last) && isOpenRequest(last);
   return (
     <AgentTranscriptFooter
-      {...{ sessionId, session, settings, streaming }}
+      {...{ sessionId, settings, streaming }}
+      session={waits ? { ...session, thinking: false } : session}
       maxWidth={TRANSCRIPT_MAX_WIDTH}
       streamingBubbleBackgroundColor="transparent"
       renderStreamingContent={isContinuation ? renderContinuedStream : renderStream}
     />
   );
-}
-
-function endsWithAgentOutput(items: AgentDisplaySnapshot["items"]): boolean {
-  const last = items.at(-1);
-  return last !== undefined && isAgentOutput(last);
 }
 
 function streamRenderer(isContinuation: boolean) {

@@ -4,19 +4,32 @@ import type { View } from "react-native";
 import { hasTouchKeyboard, useComposerInput } from "../composer/composerInput";
 
 /**
- * An answered request takes its buttons away, and the keyboard focus with them. Call the returned
- * function once the answer has arrived: the composer gets the focus, unless the user has moved on.
+ * An answered request takes its buttons away, and the keyboard focus with them. Pass each answer to the
+ * returned function: the composer gets the focus, unless the user has moved on.
  */
-export function useFocusAfterAnswer(): readonly [RefObject<View | null>, () => void] {
+export function useFocusAfterAnswer(): readonly [
+  RefObject<View | null>,
+  (answer: Promise<unknown>) => Promise<void>,
+] {
   const request = useRef<View>(null);
   const composer = useComposerInput();
-  const moveFocus = useCallback(() => {
-    const page = pageWindow();
-    if (!page || hasTouchKeyboard()) return;
-    const { activeElement, body } = page.document;
-    const view = request.current;
-    const isInRequest = view instanceof page.Node && view.contains(activeElement);
-    if (isInRequest || activeElement === body) composer.current?.focus();
-  }, [composer]);
-  return [request, moveFocus];
+  const passFocus = useCallback(
+    async (answer: Promise<unknown>) => {
+      // Who has clicked can type on at once. Who uses the keyboard must be able to press again.
+      if (!pageWindow()?.document.querySelector(":focus-visible")) focusComposer();
+      await answer;
+      focusComposer();
+
+      function focusComposer(): void {
+        const page = pageWindow();
+        if (!page || hasTouchKeyboard()) return;
+        const { activeElement, body } = page.document;
+        const view = request.current;
+        const isInRequest = view instanceof page.Node && view.contains(activeElement);
+        if (isInRequest || activeElement === body) composer.current?.focus();
+      }
+    },
+    [composer],
+  );
+  return [request, passFocus];
 }
