@@ -217,6 +217,21 @@ describe("a message that arrived although its response was lost", () => {
   });
 });
 
+test.each([
+  ["goes out after it", "resolve", ["one", "two"]],
+  ["waits for the user if it fails", "reject", ["one"]],
+] as const)("an Enter during a slow send %s", async (_, outcome, expected) => {
+  const response = deferred();
+  const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>(() => response.promise);
+  await open({ sessions: { sendMessage } });
+  for (const text of ["one", "one two"]) {
+    await typeMessage(text);
+    fireEvent.keyDown(messageInput(), { key: "Enter" });
+  }
+  await act(async () => response[outcome](undefined));
+  expect(sendMessage.mock.calls.map(([, text]) => text)).toEqual(expected);
+});
+
 test("a slow send leaves a new text alone that only begins like the sent one", async () => {
   const response = deferred();
   await open({ sessions: { sendMessage: () => response.promise } });

@@ -21,7 +21,7 @@ import {
   subscribeZodaGlobalDefaults,
   type ZodaRunDefaults,
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
-import { type ReactElement, useMemo, useState, useSyncExternalStore } from "react";
+import { type ReactElement, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { StyleSheet, View } from "react-native";
 import { isNewSession } from "../sessions/sessionName";
 import { TRANSCRIPT_MAX_WIDTH } from "../transcript/transcriptContext";
@@ -75,11 +75,21 @@ function Composer({
   const hasPopoverHost = useNativePopoverAvailable();
   const [pendingChanges, setPendingChanges] = useState(0);
   const [refusedFiles, setRefusedFiles] = useState<readonly File[]>([]);
+  /** The user has pressed Enter before the last message or change of a setting was through. */
+  const [isSendWaiting, setSendWaiting] = useState(false);
+  const isBusy = draft.isSending || pendingChanges > 0;
   const isWorking = session.thinking || Boolean(session.turnInFlight);
   const hasText = draft.text.trim() !== "";
   useArrival(id, draft.unansweredId, () => {
     draft.accept();
     withdraw(MESSAGE);
+  });
+
+  useEffect(() => {
+    if (!isSendWaiting || isBusy) return;
+    setSendWaiting(false);
+    const hasFailed = notice !== null || draft.unansweredId !== null;
+    if (hasText && !hasFailed) void sendAsPreferred();
   });
 
   /** The pressed button is about to be disabled. On the phone, focusing would open the keyboard. */
@@ -121,9 +131,10 @@ function Composer({
     const action = getAgentInputEnterAction({
       hasText,
       isBlocked: session.archived,
-      isSendDisabled: draft.isSending || pendingChanges > 0,
+      isSendDisabled: isBusy,
     });
     if (action === "send") void sendAsPreferred();
+    if (action === "consume") setSendWaiting(true);
     return true;
   }
 
@@ -175,7 +186,10 @@ function Composer({
         {...pickers}
         ref={input}
         value={draft.text}
-        onChangeText={draft.setText}
+        onChangeText={(text) => {
+          setSendWaiting(false);
+          draft.setText(text);
+        }}
         focusRequest={isNewSession(session) && !hasTouchKeyboard()}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
         onKeyPress={handleKey}
