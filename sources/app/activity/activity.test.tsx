@@ -1,6 +1,6 @@
 /** How the user hears of what the agents do: toasts, the bell, the phone's shade and the activity pane. */
 import { act, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
-import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { setTestHost, type TestHost } from "@zanvo/zoda/host/testing/testHost";
 import {
   closeMobileDrawerSheet,
   openMobileDrawerSheet,
@@ -15,6 +15,7 @@ import {
   resetMemoryNotifications,
 } from "@zanvo/zoda/platform/notifications/index.memory";
 import type { SessionRow } from "@zanvo/zoda/records/session";
+import { markSessionRead } from "@zanvo/zoda/sessionMarks/readMarkers";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openSession, openSessionList } from "../navigation";
 import { SignedInApp } from "../signedInApp";
@@ -54,7 +55,7 @@ async function openClient(items: object[] = []) {
   const { unmount } = await act(async () =>
     render(<SignedInApp host={host} authorizedFetch={authorizedFetch} />),
   );
-  return { updateSession, requests, unmount };
+  return { host, updateSession, requests, unmount };
 }
 
 const deliver = (category: string, id: string, fields: object = {}) =>
@@ -63,7 +64,10 @@ const deliver = (category: string, id: string, fields: object = {}) =>
   );
 const ask = (id: string) => deliver("session.awaitingApproval", id, { requestId: id });
 const unread = () => getNotificationCenterSnapshot().unreadCount;
-const toasts = () => screen.queryAllByRole("status").map(({ textContent }) => textContent);
+const toasts = () =>
+  ["status", "alert"]
+    .flatMap((role) => screen.queryAllByRole(role))
+    .map(({ textContent }) => textContent);
 
 test("a session shows one toast, which stays while it waits for the user, and until it is opened", async () => {
   vi.useFakeTimers();
@@ -104,6 +108,29 @@ test("reading a session clears the bell and the shade, but a request stays until
   updateSession({ attention: null });
   expect(unread()).toBe(0);
   await waitFor(() => expect(phone.shown.size).toBe(0));
+});
+
+test("a request that arrives before its session says so still counts as waiting", async () => {
+  const { updateSession } = await openClient();
+  // Another device's clock can be ahead, and another tab can have read the session further.
+  markSessionRead("s1", Date.now() + 60_000);
+  await ask("First");
+  expect([unread(), toasts().length]).toEqual([1, 1]);
+  updateSession({ attention: "awaiting" });
+  updateSession({ attention: null });
+  await waitFor(() => expect([unread(), toasts().length]).toEqual([0, 0]));
+});
+
+test.each<[string, (host: TestHost) => void]>([
+  ["archived", (host) => host.store.getSnapshot().setSessionArchived("s1", true)],
+  ["deleted", (host) => host.store.getSnapshot().deleteSession("s1")],
+])("nothing calls for a session that was %s on another device", async (_, remove) => {
+  const { host, updateSession } = await openClient();
+  updateSession({ attention: "awaiting" });
+  await ask("First");
+  await deliver("session.failed", "News");
+  act(() => remove(host));
+  await waitFor(() => expect([unread(), toasts().length]).toEqual([0, 0]));
 });
 
 test("closing the account empties the shade", async () => {

@@ -12,12 +12,13 @@ import {
 } from "@zanvo/zoda/notifications/delivery/nativeNotifications";
 import { structuredQuestionFromMessage } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
+import type { Session } from "@zanvo/zoda/records/session";
 import type { ZanvoZodaStoreState } from "@zanvo/zoda/records/storeSnapshot";
 import {
   getSessionReadMarkers,
   subscribeSessionReadState,
 } from "@zanvo/zoda/sessionMarks/readMarkers";
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 
 /**
  * A session's notifications are read with the session. This happens before the next paint, so the
@@ -27,12 +28,16 @@ export function useReadWithSession(sessionOnScreen: string | null): void {
   const { store } = useZanvoZodaHost();
   useLayoutEffect(() => {
     const markRead = (): void => {
+      const state = store.getSnapshot();
       const markers = getSessionReadMarkers();
       const watched = isZanvoAppForeground() ? sessionOnScreen : null;
       markNotificationsRead((entry) => {
         const sessionId = sessionOf(entry);
-        const isSeen = sessionId === watched || entry.createdAt <= (markers[sessionId] ?? 0);
-        return sessionId !== "" && isSeen && !stillWaits(store.getSnapshot(), entry);
+        const isWatched = sessionId === watched;
+        if (!isWatched && entry.createdAt > (markers[sessionId] ?? 0)) return false;
+        // A request can arrive before its session says that it waits.
+        const mayBeNew = !isWatched || state.sessions.get(sessionId)?.attention === "awaiting";
+        return isSettled(state, entry) ?? !mayBeNew;
       });
     };
     markRead();
@@ -45,41 +50,56 @@ export function useReadWithSession(sessionOnScreen: string | null): void {
       for (const stop of stops) stop();
     };
   }, [store, sessionOnScreen]);
-  useReadOnceSettled();
+  useReadOnceOver();
 }
 
-/** A request may be answered on another device, whose answer reaches this one only with the session. */
-function useReadOnceSettled(): void {
-  const waitingIds = useZanvoZodaStorage(({ sessions }) =>
-    [...sessions.values()].filter(({ attention }) => attention === "awaiting").map(({ id }) => id),
+/** Another device's answer, archiving or deletion reaches this one only with the session. */
+function useReadOnceOver(): void {
+  useLeavingSessions(
+    ({ attention }) => attention === "awaiting",
+    (ids) =>
+      markNotificationsRead(
+        (entry) => requestOf(entry) !== undefined && ids.includes(sessionOf(entry)),
+      ),
   );
-  const previousIds = useRef(waitingIds);
-  useEffect(() => {
-    const settledIds = previousIds.current.filter((id) => !waitingIds.includes(id));
-    previousIds.current = waitingIds;
-    if (settledIds.length === 0) return;
-    markNotificationsRead(
-      (entry) => requestOf(entry) !== undefined && settledIds.includes(sessionOf(entry)),
-    );
-  }, [waitingIds]);
+  useLeavingSessions(
+    ({ archived }) => !archived,
+    (ids) => markNotificationsRead((entry) => ids.includes(sessionOf(entry))),
+  );
 }
 
-/** A request that the transcript does not show yet counts as waiting while its session does. */
-function stillWaits(
-  { sessions, sessionMessages }: ZanvoZodaStoreState,
+/** Calls back with the sessions that no longer match or are gone. */
+function useLeavingSessions(
+  matches: (session: Session) => boolean,
+  onLeave: (ids: readonly string[]) => void,
+): void {
+  const ids = useZanvoZodaStorage(({ sessions }) =>
+    [...sessions.values()].filter(matches).map(({ id }) => id),
+  );
+  const previousIds = useRef(ids);
+  const leave = useEffectEvent(onLeave);
+  useEffect(() => {
+    const staying = new Set(ids);
+    const left = previousIds.current.filter((id) => !staying.has(id));
+    previousIds.current = ids;
+    if (left.length > 0) leave(left);
+  }, [ids]);
+}
+
+/** True for what is no request, and undefined for a request that the transcript does not show. */
+function isSettled(
+  { sessionMessages }: ZanvoZodaStoreState,
   entry: InAppNotification,
-): boolean {
+): boolean | undefined {
   const requestId = requestOf(entry);
-  if (requestId === undefined) return false;
-  const sessionId = sessionOf(entry);
-  const transcript = readTranscript(sessionMessages.get(sessionId)?.messages ?? []);
+  if (requestId === undefined) return true;
+  const transcript = readTranscript(sessionMessages.get(sessionOf(entry))?.messages ?? []);
   const question = transcript.invocations
     .map(structuredQuestionFromMessage)
     .find((each) => each?.requestId === requestId);
-  if (question) return question.state === "pending";
-  if (transcript.gates.some(({ first }) => first.tool.id === requestId))
-    return transcript.pendingGates().some(({ id }) => id === requestId);
-  return sessions.get(sessionId)?.attention === "awaiting";
+  if (question) return question.state !== "pending";
+  if (!transcript.gates.some(({ first }) => first.tool.id === requestId)) return undefined;
+  return !transcript.pendingGates().some(({ id }) => id === requestId);
 }
 
 /** Empty for a notification that belongs to no session. */
