@@ -74,6 +74,19 @@ test.each([
   },
 );
 
+test.each([
+  [390, ["Run the tests?"]],
+  [1440, ["Run the tests?", "Finished"]],
+])("at width %i, the toasts are %j", async (width, titles) => {
+  const { updateSession } = await mount(width);
+  updateSession({ id: "s2" });
+  await askForApproval();
+  const news = { id: `news-${accounts}`, category: "session.completed", title: "Finished" };
+  await act(() => deliverSessionNotificationEvent("s2", news));
+  const toasts = screen.getAllByRole("status").map(({ textContent }) => textContent);
+  expect(toasts).toEqual(titles.map((title) => expect.stringContaining(title)));
+});
+
 test.each(["%20..", ".%09"])("a link to the session %s does not stop the heartbeat", async (id) => {
   const heartbeats: unknown[] = [];
   await mount(390, {

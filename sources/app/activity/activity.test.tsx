@@ -41,10 +41,9 @@ beforeEach(() => {
 });
 
 /** `items` are the server's notifications. */
-async function openClient(items: object[] = []) {
-  accounts += 1;
+async function openClient(items: object[] = [], accountId = `activity-${++accounts}`) {
   const requests: string[] = [];
-  const host = setTestHost({ accountId: `activity-${accounts}` });
+  const host = setTestHost({ accountId });
   const updateSession = (fields: Partial<SessionRow>) =>
     act(() => host.store.getSnapshot().applySessions([{ id: "s1", ...fields }]));
   updateSession({ metadata: { title: "Fix login" }, lastMessageAt: 1 });
@@ -81,6 +80,13 @@ test("a session shows one toast, which stays while it waits for the user, and un
   await act(async () => openSession("s1"));
   await act(async () => openSessionList());
   expect(toasts()).toEqual([]);
+});
+
+test("the end of a background command names its session once", async () => {
+  await openClient();
+  const body = "npm test\nExit code: 1";
+  await deliver("task.failed", "background-command:1", { body });
+  expect(toasts()).toEqual(["npm test failed (exit 1)Fix loginOpen"]);
 });
 
 test("what was listed in the activity pane raises no toast afterwards", async () => {
@@ -148,6 +154,19 @@ test("a workflow's question is announced, and answered in the activity pane", as
   fireEvent.click(within(toast as HTMLElement).getByRole("button", { name: "Open" }));
   screen.getByRole("button", { name: "Yes, approve Publish it?" });
   expect(toasts()).toEqual([]);
+});
+
+test("a question that the user has seen is not announced again after a reload", async () => {
+  const question = [approvalEnvelope("seen", { title: "Publish it?" })];
+  const open = () => openClient(question, "reloaded");
+  const first = await open();
+  first.unmount();
+  const second = await open();
+  fireEvent.click(await screen.findByRole("button", { name: "Dismiss Publish it?" }));
+  second.unmount();
+  await open();
+  expect([unread(), toasts()]).toEqual([0, []]);
+  screen.getByRole("button", { name: "Activity, 1 unread" });
 });
 
 test("the activity pane lists what waits before the latest news, with a way to the rest", async () => {

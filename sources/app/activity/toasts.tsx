@@ -1,22 +1,25 @@
 /** Shows the notification center's toasts over the top corner of the app, one for each session. */
 import { firstString, numberOr } from "@zanvo/zoda/lib/records";
-import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { openMobileDrawerSheet } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
 import {
   dismissInAppNotification,
   type InAppNotification,
+  markNotificationRead,
   useNotificationCenterSnapshot,
 } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
 import { isNeedsYouHeadsUpCategory } from "@zanvo/zoda/notifications/live/liveCategories";
 import { useNotificationTargetTitle } from "@zanvo/zoda/notifications/screens/targetTitle";
 import { router } from "@zanvo/zoda/platform/router";
+import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
+import { ZODA_SHELL_DESKTOP_BREAKPOINT } from "@zanvo/zoda/shell/shellLayout";
 import { pointerEventStyles } from "@zanvo/zoda/ui/controls/styles/pointerEventStyles";
 import { Toast } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect } from "react";
 import { StyleSheet, View } from "react-native";
 import { sessionPathOf } from "../navigation";
 import { PANE_HEADER_HEIGHT } from "../paneHeader";
+import { useToastTimer } from "../useToastTimer";
 
 const TONES = { success: "success", warning: "warn", error: "danger", info: "info" } as const;
 const DEFAULT_DURATION_MS = 8000;
@@ -29,40 +32,47 @@ export interface ToastsProps {
 
 export function Toasts({ sessionOnScreen, showsActivity }: ToastsProps): ReactElement {
   const { notifications } = useNotificationCenterSnapshot();
-  const isInView = (toast: InAppNotification): boolean =>
-    showsActivity || (sessionOnScreen !== null && sessionOf(toast) === sessionOnScreen);
-  const seen = notifications.filter(isInView);
+  const isWide = useWindowSize().width >= ZODA_SHELL_DESKTOP_BREAKPOINT;
+  const isSeen = (toast: InAppNotification): boolean =>
+    showsActivity ||
+    toast.readAt !== undefined ||
+    (sessionOnScreen !== null && sessionOf(toast) === sessionOnScreen);
+  const seen = notifications.filter(isSeen);
   // Otherwise they would come back once the user turns to something else.
   useEffect(() => dismiss(seen), [seen]);
 
+  const unseen = notifications.filter((toast) => !isSeen(toast));
+  const foremost = foremostOf(unseen);
   return (
     <View style={[styles.corner, pointerEventStyles.boxNone]}>
-      {[...bySession(notifications.filter((toast) => !isInView(toast)))].map(([key, toasts]) => (
-        <SessionToast key={key} toasts={toasts} />
-      ))}
+      {[...bySession(unseen)].map(([key, group]) => {
+        const toast = foremostOf(group);
+        // Several toasts would cover half of a phone's screen.
+        const isHidden = !isWide && toast !== foremost;
+        return toast && <SessionToast key={key} {...{ toast, group, isHidden }} />;
+      })}
     </View>
   );
 }
 
-/** Shows the latest of the toasts, but one that waits for the user first. */
-function SessionToast({ toasts }: { readonly toasts: readonly InAppNotification[] }) {
-  const [isHeld, setHeld] = useState(false);
-  const shown = toasts.findLast(needsUser) ?? toasts.at(-1);
-  const duration = isHeld || !shown ? null : durationOf(shown);
-  const shownId = shown?.id;
-  const close = useLatest(() => dismiss(toasts));
-  useEffect(() => {
-    if (duration === null || !shownId) return;
-    const timer = setTimeout(() => close.current(), duration);
-    return () => clearTimeout(timer);
-  }, [shownId, duration, close]);
-
-  const path = sessionPathOf(shown?.deepLink);
+/** Stands for all toasts of its session, and takes them along when it goes. */
+function SessionToast({
+  toast,
+  group,
+  isHidden,
+}: {
+  readonly toast: InAppNotification;
+  readonly group: readonly InAppNotification[];
+  readonly isHidden: boolean;
+}): ReactElement | null {
+  const { id, title, body, kind, deepLink } = toast;
+  const timer = useToastTimer(id, durationOf(toast), () => dismiss(group));
+  const path = sessionPathOf(deepLink);
   const subject = useNotificationTargetTitle(path, {});
-  if (!shown) return null;
-  const isOpenable = path !== null || needsUser(shown);
+  if (isHidden) return null;
+  const isOpenable = path !== null || needsUser(toast);
   function open(): void {
-    dismiss(toasts);
+    dismiss(group);
     if (path) router.push(path);
     // A question that belongs to no session is answered in the activity pane.
     else openMobileDrawerSheet();
@@ -70,19 +80,21 @@ function SessionToast({ toasts }: { readonly toasts: readonly InAppNotification[
 
   return (
     <Toast
+      {...timer}
       layout="card"
-      title={shown.title}
-      detail={[subject, shown.body].filter(Boolean).join(" · ")}
-      tone={TONES[shown.kind]}
+      title={title}
+      detail={[...new Set([subject, body])].filter(Boolean).join(" · ")}
+      tone={TONES[kind]}
       actionLabel="Open"
       onAction={isOpenable ? open : undefined}
-      onDismiss={() => dismiss(toasts)}
-      onPointerEnter={() => setHeld(true)}
-      onPointerLeave={() => setHeld(false)}
-      onFocus={() => setHeld(true)}
-      onBlur={() => setHeld(false)}
+      onDismiss={() => dismiss(group)}
     />
   );
+}
+
+/** The latest, but one that waits for the user first. */
+function foremostOf(toasts: readonly InAppNotification[]): InAppNotification | undefined {
+  return toasts.findLast(needsUser) ?? toasts.at(-1);
 }
 
 function bySession(toasts: readonly InAppNotification[]): Map<string, InAppNotification[]> {
@@ -103,7 +115,11 @@ function needsUser({ category }: InAppNotification): boolean {
 }
 
 function dismiss(toasts: readonly InAppNotification[]): void {
-  for (const { id } of toasts) dismissInAppNotification(id);
+  for (const toast of toasts) {
+    dismissInAppNotification(toast.id);
+    // The server lists a workflow's question until it is answered, so a reload announces it again.
+    if (needsUser(toast) && !sessionOf(toast)) markNotificationRead(toast.id, { remember: true });
+  }
 }
 
 /** Null for a toast that stays, because it waits for the user or reports a problem. */
