@@ -79,6 +79,12 @@ test("a refused answer is reported", async () => {
   screen.getByText("Could not send this response. Try again.");
 });
 
+test("a request shows characters that would hide or reorder its text", async () => {
+  await load([approval("a", { body: "Publish \u202Enur yrd" })]);
+  render(<NotificationPanel />);
+  screen.getByText("Publish <U+202E>nur yrd");
+});
+
 test("a request does not need the user who raised it", () => {
   expect(notificationNeedsYou({ ...approval("a"), visibility: "producer" })).toBe(false);
 });
@@ -130,15 +136,17 @@ test("a row stops calling an answer queued once the task has changed under it", 
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
-test("a row names its session as soon as the store has it", async () => {
+test("a row names its session once, as soon as the store has it", async () => {
   const refreshSession = vi.fn();
   const host = setTestHost({ sessions: { refreshSession } });
-  await load([notice("Finished", { resourceKind: "session", resourceId: "sess_1" })]);
+  const target = { resourceKind: "session", resourceId: "sess_1" };
+  await load([notice("Finished", { ...target, body: "Fix login" })]);
   render(<NotificationPanel />);
   expect(refreshSession).toHaveBeenCalledWith("sess_1");
   const rows = [{ id: "sess_1", metadata: { title: "Fix login" } }];
   act(() => void host.store.getSnapshot().applyScopedSessions(rows, currentReadOwnerScope(host)));
   button("Open Finished · Fix login");
+  screen.getByText("Fix login");
 });
 
 test("a row names its project once the server has returned it", async () => {

@@ -1,5 +1,6 @@
 /** One notification with its answer buttons and its controls to mark it read, open and delete it. */
 import { ExtensionActionPlacement } from "@zanvo/zoda/extensions/placements/extensionActionPlacement";
+import { visibleText } from "@zanvo/zoda/lib/visibleText";
 import {
   HoverReveal,
   Interactive,
@@ -116,8 +117,9 @@ function FullRow({
 function RowTitles({ row }: RowProps): ReactElement {
   const palette = useZodaTheme();
   const { headline, subline } = row.text;
-  // The user must be able to read the whole of a question before answering it.
+  // The user must be able to read the whole of a question, as it is, before answering it.
   const numberOfLines = row.waits ? undefined : 1;
+  const shown = row.waits ? visibleText : String;
   return (
     <View style={styles.titles}>
       <View style={styles.line}>
@@ -129,13 +131,13 @@ function RowTitles({ row }: RowProps): ReactElement {
             { color: row.isUnread ? palette.text : palette.textSubtle },
           ]}
         >
-          {headline}
+          {shown(headline)}
         </Text>
         {row.isUnread && <View style={[styles.unreadDot, { backgroundColor: palette.accent }]} />}
       </View>
       {subline !== "" && (
         <Text numberOfLines={numberOfLines} style={[Typography.text(12), { color: palette.muted }]}>
-          {subline}
+          {shown(subline)}
         </Text>
       )}
     </View>

@@ -115,6 +115,7 @@ function statusOf(item: ActionableNotification, canRespond: boolean): RowText["s
   return isTerminal(item) ? { label: capitalized(item.state), tone: "neutral" } : null;
 }
 
+/** Some notifications name their session in the body as well. */
 function joined(...parts: readonly (string | null)[]): string {
-  return parts.filter(Boolean).join(SEPARATOR);
+  return [...new Set(parts)].filter(Boolean).join(SEPARATOR);
 }
