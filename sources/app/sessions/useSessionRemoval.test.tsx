@@ -47,6 +47,21 @@ test("an archived session is left, and comes back with Undo", async () => {
   expect(location.pathname).toBe("/sessions/s1");
 });
 
+test("a failed Undo can be repeated", async () => {
+  const archiveSession = vi
+    .fn<ZanvoZodaHostSessions["archiveSession"]>()
+    .mockResolvedValueOnce()
+    .mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  open({ archiveSession });
+  await press("Session menu");
+  await press("Archive", "menuitem");
+  await press("Undo");
+  screen.getByText("The session is still archived");
+  await press("Close");
+  await press("Undo");
+  expect(location.pathname).toBe("/sessions/s1");
+});
+
 test("a session is deleted only after a question, and stays open when that fails", async () => {
   const deleteSession = vi
     .fn<ZanvoZodaHostSessions["deleteSession"]>()

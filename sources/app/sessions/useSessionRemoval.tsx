@@ -6,17 +6,11 @@ import type { Session } from "@zanvo/zoda/records/session";
 import { Dialog, Notice, Toast } from "@zanvo/zoda/ui/controls/uiKit";
 import { StandardModal } from "@zanvo/zoda/ui/overlays/standardModal";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import {
-  type ReactElement,
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useMemo,
-  useState,
-} from "react";
+import { type ReactElement, type ReactNode, useCallback, useMemo, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { describeFailure } from "../describeFailure";
 import { leaveSession, openSession } from "../navigation";
+import { useToastTimer } from "../useToastTimer";
 import { sessionName } from "./sessionName";
 
 const NOTICE_MS = 10_000;
@@ -71,9 +65,9 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
   );
 
   async function undo({ id }: Session): Promise<void> {
-    setArchived(null);
     try {
       await sessions.archiveSession(id, false);
+      setArchived(null);
       openSession(id);
     } catch (error) {
       setFailure({ title: "The session is still archived", description: describeFailure(error) });
@@ -85,8 +79,9 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
     removal,
     notice: archived && (
       <ArchivedNotice
-        key={archived.id}
         session={archived}
+        // No list shows an archived session, so this may be the only way back to it.
+        durationMs={failure ? null : NOTICE_MS}
         onUndo={() => undo(archived)}
         onDismiss={() => setArchived(null)}
       />
@@ -114,20 +109,18 @@ function nameOf(session: Session): string {
 
 function ArchivedNotice({
   session,
+  durationMs,
   onUndo,
   onDismiss,
 }: {
   readonly session: Session;
+  readonly durationMs: number | null;
   readonly onUndo: () => void;
   readonly onDismiss: () => void;
 }): ReactElement {
-  const dismiss = useLatest(onDismiss);
-  useEffect(() => {
-    const timer = setTimeout(() => dismiss.current(), NOTICE_MS);
-    return () => clearTimeout(timer);
-  }, [dismiss]);
+  const timer = useToastTimer(session.id, durationMs, onDismiss);
   return (
-    <View style={styles.notice}>
+    <View {...timer} style={styles.notice}>
       <Toast
         title={`${nameOf(session)} was archived.`}
         actionLabel="Undo"
