@@ -108,6 +108,14 @@ test("a link to a page that this client lacks opens the activity pane beside the
   expect(screen.queryByText("No session is open")).toBeNull();
 });
 
+test("no session is listed by its id while it waits for its key", async () => {
+  const { updateSession } = await mount(390);
+  updateSession({ id: "locked", metadata: null });
+  expect(screen.queryByText("locked")).toBeNull();
+  updateSession({ id: "locked", agentState: {}, metadata: { title: "Unlocked" } });
+  screen.getByText("Unlocked");
+});
+
 test("the list marks new messages and a waiting request", async () => {
   const { updateSession } = await mount(390);
   screen.getByRole("img", { name: "Read" });

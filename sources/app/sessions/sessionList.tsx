@@ -32,7 +32,7 @@ export function SessionList({
 }): ReactElement {
   const account = useZanvoZodaHost().ui?.accountSession;
   const allSessions = useAllSessions();
-  const undecrypted = useUndecryptedSessions();
+  const undecrypted = useUndecryptedSessions(openSessionId);
   const sessions = useMemo(
     () => allSessions.filter(({ id, archived }) => !archived && !undecrypted.has(id)),
     [allSessions, undecrypted],
@@ -156,12 +156,17 @@ function EmptySection({ text }: { readonly text: string }): ReactElement {
   );
 }
 
-/** The list brings the keys. Until then these sessions have no titles, and each would show as its id. */
-function useUndecryptedSessions(): ReadonlySet<string> {
+/**
+ * The sessions that wait for their keys. They have no titles yet, and each would show as its id. The
+ * list brings the keys, but the open session gets its own before.
+ */
+function useUndecryptedSessions(openSessionId: string | null): ReadonlySet<string> {
   const ids = useZanvoZodaStorage(({ resourceStates, sessions, sessionMessages }) => {
-    if (resourceStates.sessions.status === "ready") return NO_IDS;
-    return [...sessions.values()]
-      .filter(({ agentState }) => !agentState)
+    const all = [...sessions.values()];
+    const hasKeys = all.some(({ id, agentState }) => agentState && id !== openSessionId);
+    if (hasKeys && resourceStates.sessions.status === "ready") return NO_IDS;
+    return all
+      .filter(({ agentState, metadata }) => !agentState && !metadata)
       .map(({ id }) => id)
       .filter((id) => sessionMessages.get(id)?.loadState.status !== "unreadable");
   });
