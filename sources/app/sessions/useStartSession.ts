@@ -1,4 +1,5 @@
 import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
+import { router } from "@zanvo/zoda/platform/router";
 import type { Workspace } from "@zanvo/zoda/records/workspace";
 import {
   buildMcpSessionConfig,
@@ -44,19 +45,20 @@ export function failureSentence(error: unknown): string {
     : launchFailureSentence(error);
 }
 
-/** Starts a session and opens it. */
+/** Starts a session and opens it, unless the user has gone elsewhere meanwhile. */
 export function useStartSession(workspace: Workspace): SessionStarter {
   const [isStarting, setIsStarting] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const isMounted = useIsMounted();
 
   async function start(): Promise<void> {
+    const startPath = router.getSnapshot();
     setIsStarting(true);
     setFailure(null);
     try {
       const sessionId = await startSessionIn(workspace);
-      // The user may have gone on to another session or account meanwhile.
-      if (isMounted.current) openSession(sessionId);
+      // Without the component, another account may be open.
+      if (isMounted.current && router.getSnapshot() === startPath) openSession(sessionId);
     } catch (error) {
       setFailure(failureSentence(error));
     } finally {
