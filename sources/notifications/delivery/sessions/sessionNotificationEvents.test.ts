@@ -134,7 +134,7 @@ test.each([{ liveActivity: false }, { enabled: false }, { native: "never" }])(
   },
 );
 
-test("while the summary shows other work, news goes into it and approvals still alert", async () => {
+test("while the summary shows other work, good news goes into it and the rest still alerts", async () => {
   const host = await openFreshAccount();
   const rows = [{ id: "abc", metadata: { title: "Fix login" } }];
   host.store.getSnapshot().applyScopedSessions(rows, currentReadOwnerScope(host));
@@ -142,7 +142,11 @@ test("while the summary shows other work, news goes into it and approvals still 
   setZanvoLiveSummaryTaskIds(["abc", "other"]);
   await deliver("abc", completed);
   await deliver("abc", approval(1));
-  expect(center()).toMatchObject({ unreadCount: 2, notifications: [{ id: "evt-1" }] });
+  await deliver("abc", { id: "failed", category: "session.failed", title: "Task failed" });
+  expect(center()).toMatchObject({
+    unreadCount: 3,
+    notifications: [{ id: "evt-1" }, { id: "failed" }],
+  });
   expect(getRecordedZanvoLiveActivity()).toMatchObject([
     { id: "notice-done", kind: "taskFinished", text: "Done · Fix login" },
   ]);

@@ -25,7 +25,7 @@ import {
   isBackgroundCommandNotificationId,
   parseBackgroundCommandOutcome,
 } from "./backgroundCommandNotices";
-import { endsSessionWork, mayBecomeSessionAlert } from "./categoryStyles";
+import { endsSessionWork, kindForCategory, mayBecomeSessionAlert } from "./categoryStyles";
 import {
   accountNotificationToRequest,
   categoryOf,
@@ -125,12 +125,19 @@ export async function dismissSessionNotificationEvent(
   ]);
 }
 
-/** While the live summary shows other work, ordinary news goes into it instead of alerting. */
+/**
+ * While the live summary shows other work, good news goes into it instead of alerting. Work that has
+ * failed must not pass for work that goes on.
+ */
 export function shouldDemoteToLiveActivity(
   category: string | null | undefined,
   sessionId: string,
 ): boolean {
-  return !isNeedsYouHeadsUpCategory(category) && zanvoLiveSummaryKeepsOtherTasks(sessionId);
+  const name = category?.trim() ?? "";
+  const hasFailed = endsSessionWork(name) && kindForCategory(name) === "error";
+  return (
+    !hasFailed && !isNeedsYouHeadsUpCategory(name) && zanvoLiveSummaryKeepsOtherTasks(sessionId)
+  );
 }
 
 function currentOptions(
