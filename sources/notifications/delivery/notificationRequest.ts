@@ -60,6 +60,8 @@ export interface NotificationChannel {
 }
 
 export interface NotificationNativeOptions {
+  /** What the notification is about. Android shows it beside the app's name. */
+  readonly subtitle?: string;
   /** Overrides the policy's mode for this request. */
   readonly mode?: NotificationNativeMode;
   /** A plain string is ignored. */

@@ -31,6 +31,7 @@ export interface CategoryButton {
 
 export interface NotificationContent {
   readonly title: string;
+  readonly subtitle?: string;
   readonly body?: string;
   readonly data: UnknownRecord;
   /** True: the default sound. A string names one. */

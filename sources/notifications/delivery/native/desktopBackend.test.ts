@@ -12,6 +12,7 @@ const request = {
   body: SECRET,
   deepLink: LINK,
   actions: [{ id: "open", title: "Open" }],
+  native: { subtitle: "Fix login" },
 };
 
 // One shell serves all tests, because the client installs its listeners once per process.
@@ -34,7 +35,7 @@ test("a notification is shown masked, with its buttons, and is removed under the
   const [title, shown] = ShellNotification.mock.lastCall ?? [];
   expect([title, shown]).toMatchObject([
     "Done",
-    { body: "[Sensitive value hidden]", extra: { deepLink: LINK } },
+    { body: "Fix login · [Sensitive value hidden]", extra: { deepLink: LINK } },
   ]);
   expect(argumentsOf("register_action_types")).toEqual({
     types: [{ id: shown.actionTypeId, actions: request.actions }],

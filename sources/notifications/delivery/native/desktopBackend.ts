@@ -68,7 +68,7 @@ export const desktopBackend: NativeBackend = {
     service.send({
       id,
       title: request.title,
-      body: request.body,
+      body: [request.native?.subtitle, request.body].filter(Boolean).join(" · ") || undefined,
       group: request.native?.threadId ?? request.threadId,
       silent: request.native?.silent,
       actionTypeId: await ensureDesktopActionTypes(service, request),

@@ -13,6 +13,7 @@ export function contentFor(request: ZanvoNotificationRequest): NotificationConte
   const { title, body, urgency, native = {} } = request;
   return definedFields({
     title,
+    subtitle: native.subtitle,
     body,
     data: nativeDataFor(request),
     sound: !native.silent && (native.sound ?? true),

@@ -8,6 +8,7 @@ import {
   buildLiveSessionNotificationRequest,
   isLiveSessionNativeEligible,
 } from "../../live/liveSessionRequest";
+import { cleanText } from "../../live/liveText";
 import { normalizeNativeMode } from "../notificationPolicy";
 import {
   DEFAULT_NOTIFICATION_TITLE,
@@ -90,10 +91,13 @@ export function ordinarySessionRequest(
     }),
   });
   const data = { sessionId, ...request.data };
-  if (!isBackgroundCommandNotificationId(event.id)) return { ...request, data };
+  const sessionTitle = titleOf(storedSession(sessionId));
+  if (!isBackgroundCommandNotificationId(event.id)) {
+    const subtitle = cleanText(sessionTitle ?? "", "") || undefined;
+    return { ...request, data, native: definedFields({ ...request.native, subtitle }) };
+  }
 
   const outcome = parseBackgroundCommandOutcome(category, event.body);
-  const sessionTitle = titleOf(storedSession(sessionId));
   const { title, body } = presentBackgroundCommandNotice({ sessionTitle, outcome });
   const toastDurationMs = backgroundCommandToastDurationMs(outcome.failed);
   return definedFields({ ...request, title, body, data: { ...data, toastDurationMs } });

@@ -154,6 +154,20 @@ test("while the summary shows other work, good news goes into it and the rest st
   expect(getRecordedZanvoLiveActivity()).toEqual([]);
 });
 
+test("the shade names the session, but not twice", async () => {
+  const host = await openFreshAccount();
+  const rows = [{ id: "abc", metadata: { title: "Fix login" } }];
+  host.store.getSnapshot().applyScopedSessions(rows, currentReadOwnerScope(host));
+  setAppActive(false);
+  await deliver("abc", approval(1));
+  await deliver("abc", { ...completed, id: "background-command:1", body: "npm test" });
+  const named = phone.presented.map(({ subtitle, body }) => [subtitle, body]);
+  expect(named).toEqual([
+    ["Fix login", "Command 1"],
+    [undefined, "Fix login"],
+  ]);
+});
+
 test("removing one approval from the history does not silence the next", async () => {
   setAppActive(false);
   await deliver("abc", approval(1));
