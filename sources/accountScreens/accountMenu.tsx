@@ -39,7 +39,7 @@ export function AccountMenu<Profile extends RemovableProfile>({
   profiles,
   ...actions
 }: AccountMenuProps<Profile>): ReactElement {
-  const { textFaint } = useZodaTheme();
+  const { muted } = useZodaTheme();
   const startsConfirming = visible && startConfirmingSignOut;
   const activeProfile = profiles.find(({ accountId }) => accountId === activeAccountId);
   return (
@@ -75,7 +75,7 @@ export function AccountMenu<Profile extends RemovableProfile>({
             onRemove={() => actions.onSignOut(activeProfile)}
           />
         )}
-        <ControlText size={FONT_SIZES.micro} color={textFaint} style={styles.footnote}>
+        <ControlText size={FONT_SIZES.micro} color={muted} style={styles.footnote}>
           AI provider connections are managed separately in Settings.
         </ControlText>
       </View>
@@ -106,7 +106,7 @@ function MenuProfileRow({
   readonly selected: boolean;
   readonly onPress: () => void;
 }): ReactElement {
-  const { info, textFaint } = useZodaTheme();
+  const { accentText, textFaint } = useZodaTheme();
   const access = selected || profile.protection !== "pin" ? "This device" : "PIN protected";
   return (
     <ListRow
@@ -118,7 +118,7 @@ function MenuProfileRow({
       subtitleLayout="centred"
       trailing={
         selected ? (
-          <ControlText size={FONT_SIZES.sm} color={info}>
+          <ControlText size={FONT_SIZES.sm} color={accentText}>
             Current
           </ControlText>
         ) : (

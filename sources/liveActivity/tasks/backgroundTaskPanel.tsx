@@ -5,6 +5,7 @@ import {
   isBackgroundTaskTerminal,
 } from "@zanvo/zoda/sync/backgroundTaskRecord";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
+import { labelColor } from "@zanvo/zoda/ui/theme/palettes";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { Typography } from "@zanvo/zoda/ui/tokens/typeScale";
@@ -29,7 +30,7 @@ export function BackgroundTaskPanel({
   emptyLabel = "No background tasks",
   resolveLocationLabel,
 }: BackgroundTaskPanelProps): ReactElement {
-  const { textFaint, danger } = useZodaTheme();
+  const palette = useZodaTheme();
   const clearing = useTaskAction<"clear">();
   if (tasks.length === 0) return <RightRailEmptyState icon="microchip" title={emptyLabel} />;
 
@@ -45,7 +46,7 @@ export function BackgroundTaskPanel({
   const recent = rowsOf(tasks.filter(isBackgroundTaskTerminal));
   return (
     <ScrollView testID="background-task-panel" contentContainerStyle={styles.content}>
-      <Text style={[styles.note, { color: textFaint }]}>
+      <Text style={[styles.note, { color: palette.muted }]}>
         Durable progress for work running elsewhere. Deleting a finished record does not undo its
         work.
       </Text>
@@ -70,7 +71,7 @@ export function BackgroundTaskPanel({
       )}
       {recent}
       {clearing.error ? (
-        <Text role="alert" style={[styles.error, { color: danger }]}>
+        <Text role="alert" style={[styles.error, { color: labelColor(palette, palette.danger) }]}>
           {clearing.error}
         </Text>
       ) : null}
@@ -79,8 +80,8 @@ export function BackgroundTaskPanel({
 }
 
 function SectionLabel({ label }: { readonly label: string }): ReactElement {
-  const { textFaint } = useZodaTheme();
-  return <Text style={[styles.note, { color: textFaint }]}>{label}</Text>;
+  const { muted } = useZodaTheme();
+  return <Text style={[styles.note, { color: muted }]}>{label}</Text>;
 }
 
 const styles = StyleSheet.create({

@@ -10,6 +10,7 @@ import {
   isBackgroundTaskActive,
 } from "@zanvo/zoda/sync/backgroundTaskRecord";
 import { Button, ControlGlyph, Interactive } from "@zanvo/zoda/ui/controls/uiKit";
+import { labelColor } from "@zanvo/zoda/ui/theme/palettes";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { Typography } from "@zanvo/zoda/ui/tokens/typeScale";
@@ -49,11 +50,11 @@ const STATE_LOOKS = {
 
 export function BackgroundTaskRow(props: BackgroundTaskRowProps): ReactElement {
   const { task, depth } = props;
-  const { border, muted, danger } = useZodaTheme();
+  const palette = useZodaTheme();
   const action = useTaskAction<RowAction>();
   const indent = {
     marginLeft: Math.min(depth, MAX_INDENT_DEPTH) * INDENT,
-    borderLeftColor: border,
+    borderLeftColor: palette.border,
   };
   return (
     <View
@@ -76,13 +77,13 @@ export function BackgroundTaskRow(props: BackgroundTaskRowProps): ReactElement {
         </View>
       )}
       <View style={styles.line}>
-        <Text numberOfLines={1} style={[styles.small, styles.fill, { color: muted }]}>
+        <Text numberOfLines={1} style={[styles.small, styles.fill, { color: palette.muted }]}>
           {metaText(props)}
         </Text>
         <TaskActions task={task} action={action} />
       </View>
       {action.error ? (
-        <Text role="alert" style={[styles.small, { color: danger }]}>
+        <Text role="alert" style={[styles.small, { color: labelColor(palette, palette.danger) }]}>
           {action.error}
         </Text>
       ) : null}
@@ -94,7 +95,7 @@ function TaskSummary({ task }: { readonly task: BackgroundTask }): ReactElement 
   const palette = useZodaTheme();
   const { icon, tone } = STATE_LOOKS[task.state];
   const glyph = isInterruptedByRestart(task.state, task.errorZoda) ? "sync-alt" : icon;
-  const labelColor = palette[tone === "accent" ? "accentText" : tone];
+  const stateColor = labelColor(palette, palette[tone === "accent" ? "accentText" : tone]);
   const detail = backgroundTaskDetail(task);
   const progress = backgroundTaskProgress(task);
   return (
@@ -104,7 +105,7 @@ function TaskSummary({ task }: { readonly task: BackgroundTask }): ReactElement 
         <Text numberOfLines={1} style={[styles.title, styles.fill, { color: palette.text }]}>
           {task.title}
         </Text>
-        <Text style={[styles.small, { color: labelColor }]}>
+        <Text style={[styles.small, { color: stateColor }]}>
           {backgroundTaskStateLabel(task.state, task.errorZoda)}
         </Text>
       </View>

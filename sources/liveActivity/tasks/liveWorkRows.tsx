@@ -112,7 +112,7 @@ export function LiveWorkRow(props: LiveWorkRowProps): ReactElement {
           <Text numberOfLines={1} style={[styles.title, { color: palette.text }]}>
             {node.title}
           </Text>
-          <Text numberOfLines={1} style={[styles.subtitle, { color: palette.textFaint }]}>
+          <Text numberOfLines={1} style={[styles.subtitle, { color: palette.muted }]}>
             {statusLine}
           </Text>
         </PressableIf>
@@ -194,9 +194,7 @@ function StepRow({
       style={[styles.step, { paddingLeft: indent }]}
     >
       <Text style={[styles.title, styles.marker, { color: palette[tone] }]}>{marker}</Text>
-      <Text style={[styles.title, styles.stepTitle, { color: palette.textFaint }]}>
-        {step.title}
-      </Text>
+      <Text style={[styles.title, styles.stepTitle, { color: palette.muted }]}>{step.title}</Text>
     </PressableIf>
   );
 }

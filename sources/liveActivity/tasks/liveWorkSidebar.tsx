@@ -76,11 +76,11 @@ function Footer({
   readonly loaded: boolean;
   readonly failed: boolean;
 }): ReactElement {
-  const { textFaint } = useZodaTheme();
+  const { muted } = useZodaTheme();
   return (
     <View style={styles.note}>
       {loaded ? (
-        <Text style={[styles.footer, { color: textFaint }]}>
+        <Text style={[styles.footer, { color: muted }]}>
           {failed ? "Tasks could not be loaded" : "No planned work yet"}
         </Text>
       ) : (

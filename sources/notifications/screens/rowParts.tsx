@@ -1,5 +1,6 @@
 /** What the full and the single-line form of a notification row share. */
 import { Button, RoundIconButton } from "@zanvo/zoda/ui/controls/uiKit";
+import { labelColor } from "@zanvo/zoda/ui/theme/palettes";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import type { ComponentProps, ReactElement } from "react";
@@ -75,10 +76,13 @@ export function RowAge({ row }: RowProps): ReactElement {
 }
 
 export function RowError({ row }: RowProps): ReactElement | null {
-  const { danger } = useZodaTheme();
+  const palette = useZodaTheme();
   if (!row.error) return null;
   return (
-    <Text role="alert" style={[Typography.text(12), { color: danger }]}>
+    <Text
+      role="alert"
+      style={[Typography.text(12), { color: labelColor(palette, palette.danger) }]}
+    >
       {row.error}
     </Text>
   );

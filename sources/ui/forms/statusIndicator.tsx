@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import { StyleSheet, View } from "react-native";
 import { ControlIcon, ControlText } from "../controls/text/controlText";
+import { labelColor } from "../theme/palettes";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "../tokens/spacingTokens";
 
@@ -57,7 +58,7 @@ export function StatusIndicator({
       {label ? (
         <ControlText
           size={13}
-          color={textTone === "neutral" || isCheck ? palette.text : color}
+          color={textTone === "neutral" || isCheck ? palette.text : labelColor(palette, color)}
           numberOfLines={numberOfLines}
           style={{ flexShrink: 1, minWidth: 0 }}
         >

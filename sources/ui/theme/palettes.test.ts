@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { dangerLabelColor, PALETTES, type ZodaPalette } from "./palettes";
+import { labelColor, PALETTES, type ZodaPalette } from "./palettes";
 
 const palettes = Object.entries(PALETTES).flatMap(([variant, accents]) =>
   Object.entries(accents).flatMap(([accent, themes]) =>
@@ -106,9 +106,12 @@ test.each(palettes)("text is readable on its surfaces: $name", ({ palette }) => 
       for (const surface of on) check(palette[ink], palette[surface], `${ink} on ${surface}`);
     }
   }
-  const dangerLabel = dangerLabelColor(palette);
-  for (const surface of ["dangerTint", "dangerHover", "menu"] as const) {
+  const dangerLabel = labelColor(palette, palette.danger);
+  for (const surface of [...PAGE, "dangerTint", "dangerHover", "menu"] as const) {
     check(dangerLabel, palette[surface], `danger label on ${surface}`);
+  }
+  for (const surface of PAGE) {
+    check(labelColor(palette, palette.success), palette[surface], `success label on ${surface}`);
   }
   const { modal } = palette;
   for (const ink of ["text", "textSecondary", "accentText"] as const) {

@@ -326,7 +326,8 @@ export const PALETTES: Readonly<
 export const DARK_THEME: ZodaPalette = dark;
 export const LIGHT_THEME: ZodaPalette = light;
 
-/** `danger` suits glyphs. A label on the danger tint or in a menu needs more contrast. */
-export function dangerLabelColor({ danger, text }: Pick<ZodaPalette, "danger" | "text">): string {
-  return mixHex(danger, text, 0.3);
+/** The colour for text of this tone: `danger` and `success` themselves suit only glyphs. */
+export function labelColor(palette: ZodaPalette, tone: string): string {
+  const { danger, success, text } = palette;
+  return tone === danger || tone === success ? mixHex(tone, text, 0.3) : tone;
 }

@@ -7,7 +7,7 @@ import {
   type View,
   type ViewStyle,
 } from "react-native";
-import { dangerLabelColor } from "../../theme/palettes";
+import { labelColor } from "../../theme/palettes";
 import { ZODA_THEME, type ZodaPalette } from "../../theme/zodaTheme";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import {
@@ -220,7 +220,7 @@ export function ControlButton({
             <ControlText
               controlLabel
               size={metrics.fontSize}
-              color={color === palette.danger ? dangerLabelColor(palette) : color}
+              color={labelColor(palette, color)}
               numberOfLines={1}
               style={[styles.label, isStrong && styles.strongLabel]}
             >

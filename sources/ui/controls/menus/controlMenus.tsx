@@ -14,7 +14,7 @@ import {
   panelFocusStyle,
   useOverlayAboveDialogs,
 } from "../../overlays/overlayFocus";
-import { dangerLabelColor } from "../../theme/palettes";
+import { labelColor } from "../../theme/palettes";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { iconSize, touchHeight } from "../../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../../tokens/spacingTokens";
@@ -179,7 +179,7 @@ export function ControlMenuItem(item: ControlMenuItemProps): ReactElement {
     >
       {(state) => {
         const detailColor = isActive(state) ? palette.textSubtle : palette.textTertiary;
-        const dangerColor = isActive(state) ? palette.text : dangerLabelColor(palette);
+        const dangerColor = isActive(state) ? palette.text : labelColor(palette, palette.danger);
         return (
           <>
             <MenuItemIcon {...item} disabled={disabled} />
