@@ -1,15 +1,23 @@
 /** What the agent waits for. */
 import type { AgentChatMessage, AgentChatRuntime } from "@zanvo/zoda/agentChat";
-import { structuredQuestionFromMessage } from "@zanvo/zoda/projection/turns/structuredQuestion";
+import {
+  type StructuredQuestion,
+  structuredQuestionFromMessage,
+} from "@zanvo/zoda/projection/turns/structuredQuestion";
+import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { useSyncExternalStore } from "react";
 import { awaitsPermission } from "./toolCallValues";
+
+/** Null also for the question of another conversation that a fork has copied. */
+export function questionOf(tool: StoreToolCall): StructuredQuestion | null {
+  return tool.outcomeUnrecorded ? null : structuredQuestionFromMessage({ tool });
+}
 
 export function isOpenRequest({ tool }: AgentChatMessage): boolean {
   if (!tool) return false;
   const { expiresAt = Number.POSITIVE_INFINITY } = tool.permission ?? {};
   return (
-    (awaitsPermission(tool) && expiresAt > Date.now()) ||
-    structuredQuestionFromMessage({ tool })?.state === "pending"
+    (awaitsPermission(tool) && expiresAt > Date.now()) || questionOf(tool)?.state === "pending"
   );
 }
 

@@ -2,13 +2,11 @@
 import { renderAgentTool } from "@zanvo/zoda/agentChat";
 import { useExpired } from "@zanvo/zoda/agentTools/permission/useExpired";
 import { stringifyJson } from "@zanvo/zoda/lib/records";
-import {
-  type StructuredQuestion,
-  structuredQuestionFromMessage,
-} from "@zanvo/zoda/projection/turns/structuredQuestion";
+import type { StructuredQuestion } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { memo } from "react";
 import { GuardedCall } from "./guardedCall";
+import { questionOf } from "./openRequests";
 import { QuestionView } from "./questionView";
 import { awaitsPermission, requestedInput, shownCall, withLapsedRequest } from "./toolCallValues";
 import { ToolRail } from "./toolRail";
@@ -45,11 +43,6 @@ const QUESTION_MARKS = {
   cancelled: "stopped",
   stale: "stopped",
 };
-
-/** Null also for the question of another conversation that a fork has copied. */
-function questionOf(tool: StoreToolCall): StructuredQuestion | null {
-  return tool.outcomeUnrecorded ? null : structuredQuestionFromMessage({ tool });
-}
 
 /** A question that changes under its id is another one. */
 function questionKey({ requestId, header, question, choices }: StructuredQuestion): string {
