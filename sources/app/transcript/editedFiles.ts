@@ -2,16 +2,8 @@
 import { type AgentToolCallMessage, calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
 import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import type { AgentEditedFileRow } from "@zanvo/zoda/agentTools/disclosures/editedFileRow";
-import { textOf } from "@zanvo/zoda/lib/records";
-import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
-import {
-  type FileEdit,
-  fileEdits,
-  filePathOf,
-  shortFolder,
-  splitPath,
-  toolKindOf,
-} from "./toolCallValues";
+import { isAddedLine, isRemovedLine, patchesOf } from "./patches";
+import { type FileEdit, fileEdits, shortFolder, splitPath, toolKindOf } from "./toolCallValues";
 
 export interface EditedFile extends AgentEditedFileRow {
   /** In the order in which the agent made them. */
@@ -20,8 +12,6 @@ export interface EditedFile extends AgentEditedFileRow {
 
 /** An edit, or the lines of a patch. */
 export type FileChange = FileEdit | string;
-
-const PATCHED_FILE = /^(?:\*\*\* (?:Add|Update|Delete) File: |\+\+\+ (?:b\/)?)(.+)$/;
 
 export interface EditedFiles {
   /** Their paths lack the folder that they share. */
@@ -64,34 +54,11 @@ function sharedFolders(paths: readonly string[]): string[] {
   return end === -1 ? first : first.slice(0, end);
 }
 
-/** The patch that a call applies, cut by file. */
-export function patchesOf(input: unknown): { readonly path: string; readonly patch: string }[] {
-  const patch = textOf(recordOf(input), "patch");
-  if (patch === null) return [];
-  const patched = patchedFiles(patch);
-  const path = filePathOf(input);
-  if (path !== null && patched.size < 2) return [{ path, patch }];
-  return Array.from(patched, ([file, lines]) => ({ path: file, patch: lines.join("\n") }));
-}
-
-function patchedFiles(patch: string): Map<string, string[]> {
-  const files = new Map<string, string[]>();
-  let lines: string[] = [];
-  for (const line of patch.split("\n")) {
-    const path = PATCHED_FILE.exec(line)?.[1]?.trim();
-    if (path) {
-      lines = files.get(path) ?? [];
-      files.set(path, lines);
-    } else lines.push(line);
-  }
-  return files;
-}
-
 export function statsOf(change: FileChange): DiffStats {
   if (typeof change !== "string") return calculateUnifiedDiff(change.oldText, change.newText).stats;
   const lines = change.split("\n");
   return {
-    additions: lines.filter((line) => /^\+(?!\+\+ )/.test(line)).length,
-    deletions: lines.filter((line) => /^-(?!-- )/.test(line)).length,
+    additions: lines.filter(isAddedLine).length,
+    deletions: lines.filter(isRemovedLine).length,
   };
 }

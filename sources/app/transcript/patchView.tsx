@@ -4,6 +4,7 @@ import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { CodeText } from "./codeBlock";
 import { byPosition } from "./markdownText";
+import { isAddedLine, isRemovedLine } from "./patches";
 
 /** Each line is a view of its own, so a longer patch is plain text. */
 const MAX_LINES = 1000;
@@ -22,8 +23,8 @@ export function PatchView({ patch }: { readonly patch: string }): ReactElement {
             typography.zoda,
             styles.line,
             { color: colors.text },
-            /^\+(?!\+\+ )/.test(line) && { backgroundColor: colors.diff.added },
-            /^-(?!-- )/.test(line) && { backgroundColor: colors.diff.removed },
+            isAddedLine(line) && { backgroundColor: colors.diff.added },
+            isRemovedLine(line) && { backgroundColor: colors.diff.removed },
           ]}
         >
           {line || " "}

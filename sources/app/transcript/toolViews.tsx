@@ -27,11 +27,12 @@ import {
 } from "react";
 import { ScrollView, Text, View } from "react-native";
 import { CodeBlock, CodePanel, CodeText } from "./codeBlock";
-import { patchesOf, statsOf } from "./editedFiles";
+import { statsOf } from "./editedFiles";
 import { FieldList } from "./fieldList";
 import { inputFields } from "./inputFields";
 import { byPosition } from "./markdownText";
 import { MarkdownView } from "./markdownView";
+import { patchesOf } from "./patches";
 import { PatchView } from "./patchView";
 import { TaskList } from "./taskList";
 import {

@@ -9,7 +9,7 @@ import {
 } from "@zanvo/zoda/agentChat";
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { QUESTION_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
-import { patchesOf } from "./editedFiles";
+import { patchesOf } from "./patches";
 import { filePathOf, SUBAGENT_TOOL, TASK_LIST_TOOL, toolKindOf } from "./toolCallValues";
 
 export function entriesOf(group: AgentDisplayGroup): readonly AgentDisplayItem[] {
