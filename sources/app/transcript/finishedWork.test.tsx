@@ -74,6 +74,12 @@ test("a call that the user denied is marked as denied, not as failed", () => {
   expect(text()).toContain("Run lsDenied Bash: Not now");
 });
 
+test("folded calls that were stopped do not count as done", () => {
+  const stop = (name: string) => call(name, { path: "a" }, "Stopped.", { stopped: true });
+  const text = show(...stop("znv_bash"), ...stop("znv_edit"), ...call("znv_ls", {}));
+  expect(text()).toContain("2 stopped calls, Listed 1 directory");
+});
+
 test("folded calls are counted by their tool's name, whatever that is", () => {
   const text = show(...call("constructor", {}), ...call("constructor", {}), agentText("Done."));
   expect(text()).toContain("2 constructor calls");

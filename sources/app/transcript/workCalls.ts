@@ -9,6 +9,7 @@ import {
 } from "@zanvo/zoda/agentChat";
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { QUESTION_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { patchesOf } from "./patches";
 import { filePathOf, SUBAGENT_TOOL, TASK_LIST_TOOL, toolKindOf } from "./toolCallValues";
 
@@ -42,22 +43,30 @@ const LABELLED_TOOLS = {
 /** What changed something comes first, since a narrow screen cuts the end. */
 const FIRST_LABELLED = [LABELLED_TOOLS.edit, LABELLED_TOOLS.command];
 
+const COUNTED_BY_FILE = [LABELLED_TOOLS.edit, LABELLED_TOOLS.read];
+
 /** Like "Edited 12 files, Ran 3 commands". */
 export function workTitle(calls: readonly AgentToolCallMessage[]): string {
   const subjects = new Map(FIRST_LABELLED.map((name) => [name, new Set<string>()]));
   for (const { id, tool } of calls) {
-    const kind = toolKindOf(tool.name);
-    const isFailedEdit = kind === "edit" && tool.state === "error";
-    const name = isFailedEdit ? "failed edit" : kind ? LABELLED_TOOLS[kind] : tool.name;
+    const name = labelledName(tool);
     const known = subjects.get(name) ?? new Set<string>();
     subjects.set(name, known);
     // Several edits of one file are one edited file.
-    const files = name === LABELLED_TOOLS.edit || kind === "read" ? filesOf(tool.input) : [];
+    const files = COUNTED_BY_FILE.includes(name) ? filesOf(tool.input) : [];
     for (const subject of files.length > 0 ? files : [id]) known.add(subject);
   }
   return Array.from(subjects, ([name, { size }]) => (size > 0 ? labelOf(name, size) : ""))
     .filter(Boolean)
     .join(", ");
+}
+
+/** A call that failed or was stopped must not seem to have done what its tool does. */
+function labelledName({ name, state }: StoreToolCall): string {
+  const kind = toolKindOf(name);
+  if (state === "stopped") return "stopped";
+  if (state === "error" && kind === "edit") return "failed edit";
+  return kind ? LABELLED_TOOLS[kind] : name;
 }
 
 function filesOf(input: unknown): string[] {
