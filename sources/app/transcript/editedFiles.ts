@@ -2,8 +2,10 @@
 import { type AgentToolCallMessage, calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
 import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import type { AgentEditedFileRow } from "@zanvo/zoda/agentTools/disclosures/editedFileRow";
+import { type FileEdit, fileEdits } from "./fileEdits";
+import { shortFolder, splitPath } from "./filePaths";
 import { isAddedLine, isRemovedLine, patchesOf } from "./patches";
-import { type FileEdit, fileEdits, shortFolder, splitPath, toolKindOf } from "./toolCallValues";
+import { toolKindOf } from "./toolKinds";
 
 export interface EditedFile extends AgentEditedFileRow {
   /** In the order in which the agent made them. */

@@ -1,6 +1,6 @@
 /** Writes a tool's input as named texts, in which a line break is one and not "\n" in a line of JSON. */
 import { isRecord, parseJson, stringifyJson } from "@zanvo/zoda/lib/records";
-import { asJson } from "./toolCallValues";
+import { asJson } from "./outputText";
 
 /** Each field takes several views, so an input of more fields is one text. */
 const MAX_FIELDS = 100;

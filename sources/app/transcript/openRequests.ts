@@ -6,7 +6,7 @@ import {
 } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { useSyncExternalStore } from "react";
-import { awaitsPermission } from "./toolCallValues";
+import { awaitsPermission } from "./requestedCall";
 
 /** Null also for the question of another conversation that a fork has copied. */
 export function questionOf(tool: StoreToolCall): StructuredQuestion | null {

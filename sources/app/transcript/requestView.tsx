@@ -10,11 +10,11 @@ import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useState } from "react";
 import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { FieldList } from "./fieldList";
+import type { FileEdit } from "./fileEdits";
 import { FoldToggle } from "./foldToggle";
 import { byPosition } from "./markdownText";
 import { MarkdownView } from "./markdownView";
 import type { RequestContent } from "./requestContent";
-import type { FileEdit } from "./toolCallValues";
 
 /** With its title and buttons, a request of this size is in sight as a whole. */
 const MAX_LINES = 20;

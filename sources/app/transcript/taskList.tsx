@@ -4,7 +4,7 @@ import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { StyleSheet, View } from "react-native";
 import { BodyText, byPosition } from "./markdownText";
-import type { Task } from "./toolCallValues";
+import type { Task } from "./tasks";
 
 const MARKS = {
   completed: { label: "Done", glyph: "check" },

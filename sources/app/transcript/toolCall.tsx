@@ -8,7 +8,7 @@ import { memo } from "react";
 import { GuardedCall } from "./guardedCall";
 import { questionOf } from "./openRequests";
 import { QuestionView } from "./questionView";
-import { awaitsPermission, requestedInput, shownCall, withLapsedRequest } from "./toolCallValues";
+import { awaitsPermission, requestedInput, shownCall, withLapsedRequest } from "./requestedCall";
 import { ToolRail } from "./toolRail";
 import { TOOL_VIEWS } from "./toolViews";
 

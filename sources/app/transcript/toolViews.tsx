@@ -26,28 +26,22 @@ import {
   useContext,
 } from "react";
 import { ScrollView, Text, View } from "react-native";
+import { toolTitle } from "./callTitle";
 import { CodeBlock, CodePanel, CodeText } from "./codeBlock";
+import { commandLineOf, commandOutput } from "./commandValues";
 import { statsOf } from "./editedFiles";
 import { FieldList } from "./fieldList";
+import { fileEdits, MAX_DIFFS } from "./fileEdits";
+import { nameBeforeFolder } from "./filePaths";
 import { inputFields } from "./inputFields";
 import { byPosition } from "./markdownText";
 import { MarkdownView } from "./markdownView";
+import { outputText } from "./outputText";
 import { patchesOf } from "./patches";
 import { PatchView } from "./patchView";
 import { TaskList } from "./taskList";
-import {
-  commandLineOf,
-  commandOutput,
-  fileEdits,
-  MAX_DIFFS,
-  nameBeforeFolder,
-  outputText,
-  SUBAGENT_TOOL,
-  TASK_LIST_TOOL,
-  tasksOf,
-  toolKindOf,
-  toolTitle,
-} from "./toolCallValues";
+import { tasksOf } from "./tasks";
+import { SUBAGENT_TOOL, TASK_LIST_TOOL, toolKindOf } from "./toolKinds";
 import { renderChevron } from "./toolRail";
 
 const MAX_BODY_HEIGHT = 360;

@@ -10,8 +10,9 @@ import {
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { QUESTION_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
+import { filePathOf } from "./filePaths";
 import { patchesOf } from "./patches";
-import { filePathOf, SUBAGENT_TOOL, TASK_LIST_TOOL, toolKindOf } from "./toolCallValues";
+import { SUBAGENT_TOOL, TASK_LIST_TOOL, toolKindOf } from "./toolKinds";
 
 export function entriesOf(group: AgentDisplayGroup): readonly AgentDisplayItem[] {
   switch (group.kind) {
