@@ -15,7 +15,7 @@ import {
   AgentToolDisclosure,
   TypingIndicator,
 } from "@zanvo/zoda/agentChat";
-import { BodyText } from "@zanvo/zoda/app/transcript/markdownText";
+import { BodyText } from "@zanvo/zoda/app/transcript/markdown/markdownText";
 import { Text, View } from "react-native";
 import { type ControlFamily, press } from "../family";
 

@@ -1,5 +1,5 @@
 import { AgentPermissionFooter, type AgentPermissionFooterProps } from "@zanvo/zoda/agentChat";
-import { permissionLabels } from "@zanvo/zoda/app/transcript/permissionTexts";
+import { permissionLabels } from "@zanvo/zoda/app/transcript/requests/permissionTexts";
 import type { ReactElement } from "react";
 import type { ControlFamily } from "../family";
 

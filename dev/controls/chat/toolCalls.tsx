@@ -11,7 +11,7 @@ import {
   AgentToolRailIndicator,
   AgentToolSection,
 } from "@zanvo/zoda/agentChat";
-import { CodeText } from "@zanvo/zoda/app/transcript/codeBlock";
+import { CodeText } from "@zanvo/zoda/app/transcript/markdown/codeBlock";
 import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ControlFamily, press } from "../family";
 import { LONG_FILE, NEW_CODE, OLD_CODE } from "./chatSamples";

@@ -32,11 +32,11 @@ import {
 } from "react";
 import { StyleSheet, View } from "react-native";
 import { useActionStop } from "./actionStops";
-import { EditedFilesCard } from "./editedFilesCard";
+import { EditedFilesCard } from "./calls/editedFilesCard";
+import { renderChevron, ToolRail } from "./calls/toolRail";
 import { endedTurn } from "./endedTurns";
-import { MarkdownView } from "./markdownView";
+import { MarkdownView } from "./markdown/markdownView";
 import { SpeakerFrame } from "./speakerFrame";
-import { renderChevron, ToolRail } from "./toolRail";
 import { TRANSCRIPT_MAX_WIDTH, useTranscriptContext } from "./transcriptContext";
 import type { ForkControl } from "./useFork";
 import { UserBubble } from "./userBubble";

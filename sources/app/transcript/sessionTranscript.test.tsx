@@ -18,7 +18,7 @@ import {
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createChatRuntime } from "./chatAdapter";
-import { createPermissionHandlers } from "./permissionHandlers";
+import { createPermissionHandlers } from "./requests/permissionHandlers";
 import { SessionTranscript } from "./sessionTranscript";
 
 function open(sessions: ZanvoZodaHost["sessions"] = {}) {

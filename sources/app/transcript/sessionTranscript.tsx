@@ -10,7 +10,7 @@ import { StyleSheet, View } from "react-native";
 import { useIsConnectionLost } from "../connectionNotice";
 import { describeFailure } from "../describeFailure";
 import { createChatRuntime } from "./chatAdapter";
-import { createPermissionHandlers } from "./permissionHandlers";
+import { createPermissionHandlers } from "./requests/permissionHandlers";
 import { TRANSCRIPT_MAX_WIDTH } from "./transcriptContext";
 import { type JumpToLatestRef, TranscriptView } from "./transcriptView";
 import { useFork } from "./useFork";

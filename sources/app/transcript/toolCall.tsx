@@ -5,12 +5,17 @@ import { stringifyJson } from "@zanvo/zoda/lib/records";
 import type { StructuredQuestion } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { memo } from "react";
-import { GuardedCall } from "./guardedCall";
-import { questionOf } from "./openRequests";
-import { QuestionView } from "./questionView";
-import { awaitsPermission, requestedInput, shownCall, withLapsedRequest } from "./requestedCall";
-import { ToolRail } from "./toolRail";
-import { TOOL_VIEWS } from "./toolViews";
+import { ToolRail } from "./calls/toolRail";
+import { TOOL_VIEWS } from "./calls/toolViews";
+import { GuardedCall } from "./requests/guardedCall";
+import { questionOf } from "./requests/openRequests";
+import { QuestionView } from "./requests/questionView";
+import {
+  awaitsPermission,
+  requestedInput,
+  shownCall,
+  withLapsedRequest,
+} from "./requests/requestedCall";
 
 export const ToolCall = memo(function ToolCall(props: { readonly tool: StoreToolCall }) {
   const hasLapsed = useExpired(props.tool.permission?.expiresAt);

@@ -26,8 +26,9 @@ import {
 } from "react";
 import { StyleSheet, View } from "react-native";
 import { ActionStops } from "./actionStops";
-import { MarkdownView } from "./markdownView";
-import { isOpenRequest, useIsSettled } from "./openRequests";
+import { MarkdownView } from "./markdown/markdownView";
+import { isOpenRequest, useIsSettled } from "./requests/openRequests";
+import { WaitingNotice } from "./requests/waitingNotice";
 import { renderMessage } from "./rowRenderer";
 import { SpeakerFrame } from "./speakerFrame";
 import {
@@ -36,7 +37,6 @@ import {
   TranscriptContext,
   type TranscriptContextValue,
 } from "./transcriptContext";
-import { WaitingNotice } from "./waitingNotice";
 
 const COMPACT_BELOW_WIDTH = 560;
 

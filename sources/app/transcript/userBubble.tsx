@@ -5,7 +5,7 @@ import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { StyleSheet } from "react-native";
 import { FoldToggle } from "./foldToggle";
-import { BodyText } from "./markdownText";
+import { BodyText } from "./markdown/markdownText";
 
 const MAX_LINES = 20;
 const MAX_LENGTH = 2000;

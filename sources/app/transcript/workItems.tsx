@@ -23,11 +23,11 @@ import {
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactElement, type ReactNode, useState } from "react";
 import { StyleSheet, View } from "react-native";
-import { hasEdited } from "./editedFiles";
-import { MarkdownView } from "./markdownView";
+import { hasEdited } from "./calls/editedFiles";
+import { renderChevron, ToolRail } from "./calls/toolRail";
+import { callsOf, entriesOf, workTitle } from "./calls/workCalls";
+import { MarkdownView } from "./markdown/markdownView";
 import { ToolCall } from "./toolCall";
-import { renderChevron, ToolRail } from "./toolRail";
-import { callsOf, entriesOf, workTitle } from "./workCalls";
 
 export interface WorkItemProps {
   readonly item: AgentDisplayItem;

@@ -9,11 +9,11 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useState } from "react";
 import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } from "react-native";
-import { FieldList } from "./fieldList";
-import type { FileEdit } from "./fileEdits";
-import { FoldToggle } from "./foldToggle";
-import { byPosition } from "./markdownText";
-import { MarkdownView } from "./markdownView";
+import { FieldList } from "../calls/fieldList";
+import type { FileEdit } from "../calls/fileEdits";
+import { FoldToggle } from "../foldToggle";
+import { byPosition } from "../markdown/markdownText";
+import { MarkdownView } from "../markdown/markdownView";
 import type { RequestContent } from "./requestContent";
 
 /** With its title and buttons, a request of this size is in sight as a whole. */

@@ -26,16 +26,16 @@ import {
   useContext,
 } from "react";
 import { ScrollView, Text, View } from "react-native";
+import { CodeBlock, CodePanel, CodeText } from "../markdown/codeBlock";
+import { byPosition } from "../markdown/markdownText";
+import { MarkdownView } from "../markdown/markdownView";
 import { toolTitle } from "./callTitle";
-import { CodeBlock, CodePanel, CodeText } from "./codeBlock";
 import { commandLineOf, commandOutput } from "./commandValues";
 import { statsOf } from "./editedFiles";
 import { FieldList } from "./fieldList";
 import { fileEdits, MAX_DIFFS } from "./fileEdits";
 import { nameBeforeFolder } from "./filePaths";
 import { inputFields } from "./inputFields";
-import { byPosition } from "./markdownText";
-import { MarkdownView } from "./markdownView";
 import { outputText } from "./outputText";
 import { patchesOf } from "./patches";
 import { PatchView } from "./patchView";

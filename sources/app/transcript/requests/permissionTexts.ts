@@ -4,8 +4,8 @@ import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { collapseWhitespace } from "@zanvo/zoda/lib/text";
 import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
-import { toolTitle } from "./callTitle";
-import { toolKindOf } from "./toolKinds";
+import { toolTitle } from "../calls/callTitle";
+import { toolKindOf } from "../calls/toolKinds";
 
 const LONGEST_NAME = 40;
 

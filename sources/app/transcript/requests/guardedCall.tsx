@@ -12,15 +12,15 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useMemo, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
+import { toolKindOf } from "../calls/toolKinds";
+import { StartsOpen, TOOL_VIEWS } from "../calls/toolViews";
+import { APPROVAL_PAUSE_MS, useTranscriptContext } from "../transcriptContext";
+import { useFocusAfterAnswer } from "../useFocusAfterAnswer";
 import { agentsReason, outcomeText, permissionLabels } from "./permissionTexts";
 import { requestContent } from "./requestContent";
 import { awaitsPermission } from "./requestedCall";
 import { RequestFrame } from "./requestFrame";
 import { RequestView, useRequestFold } from "./requestView";
-import { toolKindOf } from "./toolKinds";
-import { StartsOpen, TOOL_VIEWS } from "./toolViews";
-import { APPROVAL_PAUSE_MS, useTranscriptContext } from "./transcriptContext";
-import { useFocusAfterAnswer } from "./useFocusAfterAnswer";
 import { useUnsentReply } from "./useUnsentReply";
 
 /** Mount it anew for another request, so that no press meant for this one answers the next. */

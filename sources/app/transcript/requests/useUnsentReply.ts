@@ -3,7 +3,7 @@ import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { useOptionalZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useMemo } from "react";
-import { useTranscriptContext } from "./transcriptContext";
+import { useTranscriptContext } from "../transcriptContext";
 
 /**
  * What the user has begun to write about a request. The window keeps it, since the request's row leaves

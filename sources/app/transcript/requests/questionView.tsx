@@ -7,9 +7,9 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useState } from "react";
 import { StyleSheet, Text } from "react-native";
+import { useFocusAfterAnswer } from "../useFocusAfterAnswer";
 import { AnswerForm } from "./answerForm";
 import { RequestFrame } from "./requestFrame";
-import { useFocusAfterAnswer } from "./useFocusAfterAnswer";
 
 /** Mount it anew for another question, so that no press meant for this one answers the next. */
 export function QuestionView({

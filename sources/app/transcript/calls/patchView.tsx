@@ -2,8 +2,8 @@ import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
-import { CodeText } from "./codeBlock";
-import { byPosition } from "./markdownText";
+import { CodeText } from "../markdown/codeBlock";
+import { byPosition } from "../markdown/markdownText";
 import { isAddedLine, isRemovedLine } from "./patches";
 
 /** Each line is a view of its own, so a longer patch is plain text. */

@@ -10,9 +10,9 @@ import { spellOutHidden, visibleText } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
-import { type FileEdit, fileEdits, isWholeEdit, MAX_DIFFS } from "./fileEdits";
-import { type InputField, inputFields } from "./inputFields";
-import { toolKindOf } from "./toolKinds";
+import { type FileEdit, fileEdits, isWholeEdit, MAX_DIFFS } from "../calls/fileEdits";
+import { type InputField, inputFields } from "../calls/inputFields";
+import { toolKindOf } from "../calls/toolKinds";
 
 const COMMAND_FIELDS = ["command", "cmd", "script"];
 /** These leave the command what it is. Beside any other field, it may not even be the one that runs. */

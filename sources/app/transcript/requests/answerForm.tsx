@@ -17,8 +17,8 @@ import { touchHeight } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useRef, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
-import { useFailureNotice } from "../composer/useFailureNotice";
-import { APPROVAL_PAUSE_MS, useTranscriptContext } from "./transcriptContext";
+import { useFailureNotice } from "../../composer/useFailureNotice";
+import { APPROVAL_PAUSE_MS, useTranscriptContext } from "../transcriptContext";
 import { useUnsentReply } from "./useUnsentReply";
 
 export interface AnswerFormProps {

@@ -3,8 +3,8 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
+import { byPosition } from "../markdown/markdownText";
 import type { InputField } from "./inputFields";
-import { byPosition } from "./markdownText";
 
 const LONGEST_NAME_BESIDE = 16;
 

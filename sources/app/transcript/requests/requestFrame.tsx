@@ -1,7 +1,7 @@
 import { panelFocusStyle } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { type ReactElement, type ReactNode, type RefObject, useEffect, useState } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
-import { useTranscriptContext } from "./transcriptContext";
+import { useTranscriptContext } from "../transcriptContext";
 
 /**
  * Frames what the agent asks of the user, and later the outcome. While it waits, a notice above the

@@ -13,7 +13,7 @@ import {
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { SessionTranscript } from "./sessionTranscript";
+import { SessionTranscript } from "../sessionTranscript";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
 afterEach(() => void vi.useRealTimers());

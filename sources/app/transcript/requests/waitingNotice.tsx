@@ -17,8 +17,8 @@ import {
   useSyncExternalStore,
 } from "react";
 import { StyleSheet, View } from "react-native";
+import { type RequestViews, TRANSCRIPT_MAX_WIDTH } from "../transcriptContext";
 import { isOpenRequest, subscriptionOf } from "./openRequests";
-import { type RequestViews, TRANSCRIPT_MAX_WIDTH } from "./transcriptContext";
 
 /** Scrolling, new output and the keyboard move a request, and the phone tells its row of none of them. */
 const CHECK_MS = 250;
