@@ -1,6 +1,7 @@
 import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
 import { MACHINE_STOPPED_ANSWERING } from "@zanvo/zoda/host/multiDevice/tunnelExchange";
 import { TUNNEL_CLOSED } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/errors";
 
 /** A sentence for the user in place of a network error's own text or a server's bare code. */
@@ -13,14 +14,12 @@ export function describeFailure(error: unknown): string {
   return describeWorkbenchError(error instanceof Error ? error.message : error).message;
 }
 
-/** After such a failure the request may have arrived, and only its response be lost. */
-export function isConnectionFailure(error: unknown): boolean {
-  return isServerUnavailableError(error) || isTunnelLost(error);
+/** Says that something "was not" done, unless the request may have arrived and only its response is lost. */
+export function notDone(error: unknown): "was not" | "may not have been" {
+  return isServerUnavailableError(error) || isTunnelLost(error) ? "may not have been" : "was not";
 }
 
 /** The tunnel's errors have neither a class nor a code, so they are recognized by their text. */
 function isTunnelLost(error: unknown): boolean {
-  return (
-    error instanceof Error && [TUNNEL_CLOSED, MACHINE_STOPPED_ANSWERING].includes(error.message)
-  );
+  return [TUNNEL_CLOSED, MACHINE_STOPPED_ANSWERING].includes(messageOf(error));
 }

@@ -1,7 +1,7 @@
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactNode, useState } from "react";
 import { View } from "react-native";
-import { describeFailure, isConnectionFailure } from "../describeFailure";
+import { describeFailure, notDone } from "../describeFailure";
 
 /** Runs an action and shows its failure as "<subject> was not <done>." Never rejects. */
 export type Attempt = (
@@ -32,8 +32,7 @@ export function useFailureNotice(): readonly [
     try {
       await action();
     } catch (error) {
-      const verb = isConnectionFailure(error) ? "may not have been" : "was not";
-      const title = `${subject} ${verb} ${done}.`;
+      const title = `${subject} ${notDone(error)} ${done}.`;
       setFailure({ subject, title, detail: describeFailure(error) });
     }
   };

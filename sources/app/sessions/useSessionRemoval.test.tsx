@@ -2,10 +2,9 @@ import { act, render, screen } from "@testing-library/react";
 import { press } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession } from "@zanvo/zoda/hooks/storeHooks";
-import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import type { ReactNode } from "react";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { openSession, useOpenSessionId } from "../navigation";
 import { SessionMenu } from "./sessionMenu";
 import { useSessionRemoval } from "./useSessionRemoval";
@@ -23,57 +22,82 @@ function Screen(): ReactNode {
   );
 }
 
-function open(sessions: Partial<ZanvoZodaHostSessions>): void {
-  const host = setTestHost({ sessions });
-  host.store.getSnapshot().applySessions([{ id: "s1", metadata: { title: "Greeting" } }]);
+/** Each request takes the next of the failures; undefined lets it succeed. */
+function open(...failures: (Error | undefined)[]) {
+  const requests: string[] = [];
+  const answer = async (name: string, apply: () => void): Promise<void> => {
+    requests.push(name);
+    const failure = failures.shift();
+    if (failure) throw failure;
+    apply();
+  };
+  const store = () => host.store.getSnapshot();
+  const host = setTestHost({
+    sessions: {
+      archiveSession: (id, archived = true) =>
+        answer(archived ? "archive" : "restore", () => store().setSessionArchived(id, archived)),
+      deleteSession: (id) =>
+        answer("delete", () => store().deleteSession(id)).then(
+          () => ({ success: true }),
+          ({ message }) => ({ success: false, message }),
+        ),
+    },
+  });
+  store().applySessions([{ id: "s1", metadata: { title: "Greeting" } }]);
   render(
     <ZanvoZodaHostProvider host={host}>
       <Screen />
     </ZanvoZodaHostProvider>,
   );
+  return { requests, store };
+}
+
+const LOST = new TypeError("Failed to fetch");
+
+async function choose(entry: string): Promise<void> {
+  await press("Session menu");
+  await press(entry, "menuitem");
 }
 
 beforeEach(() => act(() => openSession("s1")));
 
-test("an archived session is left, and comes back with Undo", async () => {
-  const archiveSession = vi.fn(async () => {});
-  open({ archiveSession });
-  await press("Session menu");
-  await press("Archive", "menuitem");
+test("an archived session is left, and comes back with Undo, also at the second try", async () => {
+  const { requests } = open(undefined, new Error("The server is busy."));
+  await choose("Archive");
   screen.getByText("“Greeting” was archived.");
   expect(location.pathname).toBe("/");
   await press("Undo");
-  expect(archiveSession.mock.calls).toEqual([["s1"], ["s1", false]]);
-  expect(location.pathname).toBe("/sessions/s1");
-});
-
-test("a failed Undo can be repeated", async () => {
-  const archiveSession = vi
-    .fn<ZanvoZodaHostSessions["archiveSession"]>()
-    .mockResolvedValueOnce()
-    .mockRejectedValueOnce(new TypeError("Failed to fetch"));
-  open({ archiveSession });
-  await press("Session menu");
-  await press("Archive", "menuitem");
-  await press("Undo");
-  screen.getByText("The session is still archived");
+  screen.getByText("The session was not restored");
   await press("Close");
   await press("Undo");
+  expect(requests).toEqual(["archive", "restore", "restore"]);
   expect(location.pathname).toBe("/sessions/s1");
+  expect(screen.queryByText("“Greeting” was archived.")).toBeNull();
 });
 
 test("a session is deleted only after a question, and stays open when that fails", async () => {
-  const deleteSession = vi
-    .fn<ZanvoZodaHostSessions["deleteSession"]>()
-    .mockResolvedValueOnce({ success: false, message: "The server is busy." })
-    .mockResolvedValueOnce({ success: true });
-  open({ deleteSession });
-  await press("Session menu");
-  await press("Delete…", "menuitem");
-  expect(deleteSession).not.toHaveBeenCalled();
+  const { requests } = open(new Error("The server is busy."));
+  await choose("Delete…");
+  expect(requests).toEqual([]);
   await press("Delete session");
   screen.getByText(/The server is busy/);
   expect(location.pathname).toBe("/sessions/s1");
   await press("Delete session");
+  expect([location.pathname, screen.queryByRole("dialog")]).toEqual(["/", null]);
+});
+
+test("a removal whose response was lost counts once the session is archived or gone", async () => {
+  const { store } = open(LOST, LOST);
+  await choose("Archive");
+  screen.getByText("The session may not have been archived");
+  act(() => store().setSessionArchived("s1", true));
+  expect([location.pathname, screen.queryByRole("dialog")]).toEqual(["/", null]);
+  await screen.findByRole("button", { name: "Undo" });
+
+  act(() => openSession("s1"));
+  await choose("Delete…");
+  await press("Delete session");
+  screen.getByText("The session may not have been deleted.");
+  act(() => store().deleteSession("s1"));
   expect([location.pathname, screen.queryByRole("dialog")]).toEqual(["/", null]);
 });

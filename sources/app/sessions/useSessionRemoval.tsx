@@ -1,14 +1,14 @@
 /** Archives and deletes sessions. What it shows outlives the screen of the session. */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import { cutText } from "@zanvo/zoda/lib/text";
-import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import type { Session } from "@zanvo/zoda/records/session";
 import { Dialog, Notice, Toast } from "@zanvo/zoda/ui/controls/uiKit";
 import { StandardModal } from "@zanvo/zoda/ui/overlays/standardModal";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, type ReactNode, useCallback, useMemo, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { StyleSheet, View } from "react-native";
-import { describeFailure } from "../describeFailure";
+import { describeFailure, notDone } from "../describeFailure";
 import { leaveSession, openSession } from "../navigation";
 import { useToastTimer } from "../useToastTimer";
 import { sessionName } from "./sessionName";
@@ -32,73 +32,72 @@ interface Failure {
   readonly description: string;
 }
 
+/** The store decides what was archived or deleted: the response to the request can be lost. */
 export function useSessionRemoval(openSessionId: string | null): SessionRemovalViews {
   const { sessions } = useZanvoZodaHost();
-  const latestOpenId = useLatest(openSessionId);
-  const [archived, setArchived] = useState<Session | null>(null);
+  const [toArchive, setToArchive] = useState<Session | null>(null);
   const [toDelete, setToDelete] = useState<Session | null>(null);
   const [failure, setFailure] = useState<Failure | null>(null);
+  const isArchived = useZanvoZodaStorage((state) =>
+    Boolean(toArchive && state.sessions.get(toArchive.id)?.archived),
+  );
+  const isDeleted = useZanvoZodaStorage((state) =>
+    Boolean(toDelete && !state.sessions.has(toDelete.id)),
+  );
 
-  const leave = useCallback(
-    (session: Session) => {
-      if (latestOpenId.current === session.id) leaveSession();
-    },
-    [latestOpenId],
-  );
-  const removal = useMemo(
-    (): SessionRemoval => ({
-      async archive(session) {
-        try {
-          await sessions.archiveSession(session.id);
-          leave(session);
-          setArchived(session);
-        } catch (error) {
-          setFailure({
-            title: "The session was not archived",
-            description: describeFailure(error),
-          });
-        }
-      },
-      askToDelete: setToDelete,
-    }),
-    [sessions, leave],
-  );
+  const leave = useEffectEvent((session: Session) => {
+    setFailure(null);
+    if (session.id === openSessionId) leaveSession();
+  });
+  useEffect(() => {
+    if (toArchive && isArchived) leave(toArchive);
+  }, [toArchive, isArchived]);
+  useEffect(() => {
+    if (!toDelete || !isDeleted) return;
+    setToDelete(null);
+    leave(toDelete);
+  }, [toDelete, isDeleted]);
+
+  async function archive(session: Session): Promise<void> {
+    setToArchive(session);
+    try {
+      await sessions.archiveSession(session.id);
+    } catch (error) {
+      setFailure({
+        title: `The session ${notDone(error)} archived`,
+        description: describeFailure(error),
+      });
+    }
+  }
 
   async function undo({ id }: Session): Promise<void> {
     try {
       await sessions.archiveSession(id, false);
-      setArchived(null);
+      setToArchive(null);
       openSession(id);
     } catch (error) {
-      setFailure({ title: "The session is still archived", description: describeFailure(error) });
+      setFailure({
+        title: `The session ${notDone(error)} restored`,
+        description: describeFailure(error),
+      });
     }
   }
 
-  const closeDeletion = () => setToDelete(null);
   return {
-    removal,
-    notice: archived && (
+    removal: { archive, askToDelete: setToDelete },
+    notice: toArchive && isArchived && (
       <ArchivedNotice
-        session={archived}
+        session={toArchive}
         // No list shows an archived session, so this may be the only way back to it.
         durationMs={failure ? null : NOTICE_MS}
-        onUndo={() => undo(archived)}
-        onDismiss={() => setArchived(null)}
+        onUndo={() => undo(toArchive)}
+        onDismiss={() => setToArchive(null)}
       />
     ),
     dialog: failure ? (
       <Dialog visible {...failure} onClose={() => setFailure(null)} />
     ) : (
-      toDelete && (
-        <DeleteDialog
-          session={toDelete}
-          onClose={closeDeletion}
-          onDeleted={() => {
-            closeDeletion();
-            leave(toDelete);
-          }}
-        />
-      )
+      toDelete && <DeleteDialog session={toDelete} onClose={() => setToDelete(null)} />
     ),
   };
 }
@@ -134,11 +133,9 @@ function ArchivedNotice({
 function DeleteDialog({
   session,
   onClose,
-  onDeleted,
 }: {
   readonly session: Session;
   readonly onClose: () => void;
-  readonly onDeleted: () => void;
 }): ReactElement {
   const { sessions } = useZanvoZodaHost();
   const [isDeleting, setDeleting] = useState(false);
@@ -149,8 +146,7 @@ function DeleteDialog({
     setFailure(null);
     const { success, message } = await sessions.deleteSession(session.id);
     setDeleting(false);
-    if (success) onDeleted();
-    else setFailure(describeFailure(message));
+    if (!success) setFailure(message ?? "");
   }
 
   return (
@@ -164,7 +160,12 @@ function DeleteDialog({
       primary={{ label: "Delete session", tone: "danger", loading: isDeleting, onPress: remove }}
     >
       {failure !== null && (
-        <Notice live tone="danger" title="The session was not deleted." detail={failure} />
+        <Notice
+          live
+          tone="danger"
+          title={`The session ${notDone(failure)} deleted.`}
+          detail={describeFailure(failure)}
+        />
       )}
     </StandardModal>
   );
