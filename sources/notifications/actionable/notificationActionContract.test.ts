@@ -145,22 +145,24 @@ test("only a responder is listed the tokens, and a listing follows the task", ()
   expect(store.list(caller)).toMatchObject([{ state: "dismissed" }]);
 });
 
-test.each([{ status: "paused" }, { authorization: { accountId: "acct", userIds: ["ann"] } }])(
-  "a task changed to %j keeps its notification unread and readable",
-  (fields) => {
-    const { store, task, delivery, notification, caller } = deliverTask();
-    const changed = { ...task, ...fields, version: 2 } as typeof task;
-    const human = { ok: true, reused: false, resumed: false, reason: "ok", task: changed };
-    store.apply({ notificationId: notification.id, human, now: 1 });
-    store.deliver({ ...delivery, task: changed, idempotencyKey: "again" });
+test.each([
+  { status: "paused" },
+  { authorization: { accountId: "acct", userIds: ["ann"] } },
+  { choices: null },
+  { choices: [null] },
+])("a task changed to %j keeps its notification unread and readable", (fields) => {
+  const { store, task, delivery, notification, caller } = deliverTask();
+  const changed = { ...task, ...fields, version: 2 } as typeof task;
+  const human = { ok: true, reused: false, resumed: false, reason: "ok", task: changed };
+  store.apply({ notificationId: notification.id, human, now: 1 });
+  store.deliver({ ...delivery, task: changed, idempotencyKey: "again" });
 
-    const tasks = createInMemoryHumanTaskStore();
-    const states = store.list({ ...caller, tasks }).map(({ state }) => state);
-    expect(states).toEqual(["unread", "unread"]);
-    const stranger = { accountId: "acct", userId: "eve", roleIds: ["r"] };
-    expect(store.list({ ...caller, tasks, principal: stranger })).toEqual([]);
-  },
-);
+  const tasks = createInMemoryHumanTaskStore();
+  const states = store.list({ ...caller, tasks }).map(({ state }) => state);
+  expect(states).toEqual(["unread", "unread"]);
+  const stranger = { accountId: "acct", userId: "eve", roleIds: ["r"] };
+  expect(store.list({ ...caller, tasks, principal: stranger })).toEqual([]);
+});
 
 test("a caller who may not answer gets no token back, and another account no task", () => {
   const { store, call } = deliverTask();

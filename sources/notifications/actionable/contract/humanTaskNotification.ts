@@ -1,6 +1,6 @@
 /** The server-side record that binds a notification to one human task. */
 import { encodeHex } from "@zanvo/zoda/lib/bytes";
-import { isFilledText } from "@zanvo/zoda/lib/records";
+import { isFilledText, isRecord } from "@zanvo/zoda/lib/records";
 import { randomBytes } from "@zanvo/zoda/platform/crypto";
 import type {
   HumanTask,
@@ -125,10 +125,14 @@ export function withoutCommandTokens(notification: HumanTaskNotification): Human
   return structuredClone({ ...notification, actions });
 }
 
-/** A choice with typed input cannot be answered by one press, so it gets no action. */
-function issueActions({ choices }: HumanTask): ActionableNotificationAction[] {
+/**
+ * A choice with typed input cannot be answered by one press, so it gets no action. Neither does a
+ * broken one: tasks reach this record from the server unchecked.
+ */
+function issueActions(task: HumanTask): ActionableNotificationAction[] {
+  const choices: HumanTask["choices"] = Array.isArray(task.choices) ? task.choices : [];
   return choices
-    .filter((choice) => !choice.inputSchema)
+    .filter((choice) => isRecord(choice) && !choice.inputSchema)
     .map(({ id, label, valueKind }) => ({
       id,
       label,
@@ -139,7 +143,7 @@ function issueActions({ choices }: HumanTask): ActionableNotificationAction[] {
     }));
 }
 
-/** Tasks reach this record from the server unchecked, and may lack the lists that name nobody. */
+/** The server leaves out the lists that name nobody. */
 function authorizationOf({ authorization }: HumanTask): HumanTaskAuthorization {
   return { accountId: authorization.accountId, ...readParties({ ...authorization }) };
 }
