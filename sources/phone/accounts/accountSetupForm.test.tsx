@@ -120,16 +120,19 @@ describe("creating an account", () => {
     expect((await unlockedProfile()).header.protection).toBe("pin");
   });
 
-  test("on the phone itself offers Run here again if the service has stopped", async () => {
-    vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
-    open({ mode: "create", createOnPhone: true, externalError: "From before" });
-    expect(screen.queryByText("Change")).toBeNull();
-    expect(screen.getByText("From before")).toBeTruthy();
-    press("Create account");
-    await screen.findByText(/^Zanvo Android Service stopped before account setup finished\./);
-    press("Run here again");
-    expect(owner.onOpenRunHere).toHaveBeenCalledOnce();
-  });
+  test.each([true, false])(
+    "on the phone itself offers Run here again if the service has stopped (%#)",
+    async (createOnPhone) => {
+      vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
+      open({ mode: "create", createOnPhone, externalError: "From before" });
+      expect(screen.queryByText("Change") === null).toBe(createOnPhone);
+      expect(screen.getByText("From before")).toBeTruthy();
+      press("Create account");
+      await screen.findByText(/^Zanvo Android Service stopped before account setup finished\./);
+      press("Run here again");
+      expect(owner.onOpenRunHere).toHaveBeenCalledOnce();
+    },
+  );
 
   test("keeps the recovery key on screen if the vault fails", async () => {
     open({ mode: "create" });

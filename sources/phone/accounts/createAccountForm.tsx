@@ -84,7 +84,7 @@ export function CreateAccountForm({
   }
 
   function creationErrorMessage(failure: unknown): string {
-    return createOnPhone && isServerUnavailableError(failure)
+    return isOnPhone && isServerUnavailableError(failure)
       ? ON_PHONE_ACCOUNT_CREATE_RETRY_MESSAGE
       : messageOf(failure);
   }
@@ -127,7 +127,7 @@ export function CreateAccountForm({
         onCreate={create}
       />
       <SetupError message={shownError ?? externalError}>
-        {createOnPhone && shownError === ON_PHONE_ACCOUNT_CREATE_RETRY_MESSAGE && (
+        {shownError === ON_PHONE_ACCOUNT_CREATE_RETRY_MESSAGE && (
           <Button
             label="Run here again"
             variant="link"
