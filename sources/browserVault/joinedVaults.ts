@@ -18,11 +18,12 @@ const log = createLog("auth-v3");
  * a PIN or a passkey from before the server kept profiles, and any that could not be moved.
  */
 export class JoinedProfileVault extends SharedDeviceBrowserVault {
+  openFirst: string | null = null;
+
   private constructor(
     serverUrl: string,
     private readonly own: AuthV3ProfileVault,
     private readonly serverIdentity: string,
-    override readonly openFirst: string | null,
   ) {
     super(serverUrl);
   }
@@ -35,17 +36,17 @@ export class JoinedProfileVault extends SharedDeviceBrowserVault {
   ): Promise<JoinedProfileVault> {
     const isFirstStart = !(await own.hasCompletedSharedDeviceVaultMigration(serverIdentity));
     const lastOpened = isFirstStart ? await lastOpenedProfile(own, serverIdentity) : undefined;
-    const vault = new SharedDeviceBrowserVault(serverUrl);
+    const shared = new SharedDeviceBrowserVault(serverUrl);
     try {
-      await migrateLegacyDeviceProfilesToSharedVault(vault, own, serverIdentity);
+      await migrateLegacyDeviceProfilesToSharedVault(shared, own, serverIdentity);
     } catch (error) {
       log.warn("This browser's profiles stay in its own vault until the next start.", error);
     }
-    const join = (openFirst: string | null) =>
-      new JoinedProfileVault(serverUrl, own, serverIdentity, openFirst);
-    if (!lastOpened) return join(null);
-    const profiles = await join(null).listProfiles();
-    return join(findAccount(profiles, lastOpened)?.profileId ?? null);
+    const vault = new JoinedProfileVault(serverUrl, own, serverIdentity);
+    if (lastOpened) {
+      vault.openFirst = findAccount(await vault.listProfiles(), lastOpened)?.profileId ?? null;
+    }
+    return vault;
   }
 
   override async listProfiles(): Promise<BrowserProfileHeader[]> {

@@ -38,8 +38,6 @@ import { readVault, updateVault } from "./vaultRequests";
  * It counts wrong PINs but never blocks: whoever can read the document can also guess offline.
  */
 export class SharedDeviceBrowserVault implements BrowserProfileVault {
-  readonly openFirst: string | null = null;
-
   constructor(private readonly serverUrl = readConfiguredStandaloneServerUrl()) {}
 
   supportsPasskeys(): boolean {
