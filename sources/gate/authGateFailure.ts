@@ -28,7 +28,7 @@ export function describeAuthGateFailure(
     return {
       kind: "server-unavailable",
       title: "Zanvo server is unavailable",
-      message: `Could not connect to the Zanvo server at ${displayServerUrl(serverUrl)}. Make sure this Zanvo stack is running, then try again.`,
+      message: serverUnavailableText(serverUrl),
       canRetry: true,
     };
   }
@@ -42,6 +42,10 @@ export function describeAuthGateFailure(
     };
   }
   return { kind: "account", title: "Account could not be opened", message, canRetry: false };
+}
+
+export function serverUnavailableText(serverUrl: string): string {
+  return `Could not connect to the Zanvo server at ${displayServerUrl(serverUrl)}. Make sure this Zanvo stack is running, then try again.`;
 }
 
 /** Formats the address for display, dropping the query because it may hold a secret. */

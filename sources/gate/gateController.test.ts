@@ -315,12 +315,13 @@ describe("an unlock", () => {
     [new Error("The local machine runtime crashed. [daemon_crashed]"), "[daemon_crashed]"],
     [new Error("Account session RPC timed out: unlock"), "broker stopped responding"],
     [new DOMException("signal timed out", "TimeoutError"), "still starting"],
+    [new TypeError("Failed to fetch"), `the Zanvo server at ${SERVER_URL}.`],
     [
       new DOMException("It either timed out or was not allowed.", "NotAllowedError"),
       "was cancelled",
     ],
   ])("that fails with %s says %j", (failure, text) => {
-    expect(unlockErrorText(failure)).toContain(text);
+    expect(unlockErrorText(failure, SERVER_URL)).toContain(text);
   });
 });
 

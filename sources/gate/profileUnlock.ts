@@ -25,7 +25,13 @@ import type {
   UnlockedBrowserProfile,
 } from "@zanvo/zoda/browserVault/profileTypes";
 import { abortError } from "@zanvo/zoda/lib/abort";
-import { isPasskeyPromptDismissed, isServerUnreachedError, messageOf } from "./authGateFailure";
+import {
+  isPasskeyPromptDismissed,
+  isServerUnavailableError,
+  isServerUnreachedError,
+  messageOf,
+  serverUnavailableText,
+} from "./authGateFailure";
 import {
   isOrphanedBrowserProfileError,
   isRecoverableBrowserSessionError,
@@ -168,10 +174,10 @@ export function showUnlockFailure(
   }
   session.missedServer = isServerUnreachedError(failure);
   session.store.select(profile);
-  session.store.showWithError("locked", unlockErrorText(failure));
+  session.store.showWithError("locked", unlockErrorText(failure, profile.serverUrl));
 }
 
-export function unlockErrorText(failure: unknown): string {
+export function unlockErrorText(failure: unknown, serverUrl: string): string {
   // The raw text keeps its bracketed code, by which the panel knows to offer "Retry".
   if (parseLocalRuntimeFailure(failure)) return messageOf(failure);
   if (isOrphanedBrowserProfileError(failure)) {
@@ -182,5 +188,6 @@ export function unlockErrorText(failure: unknown): string {
   }
   if (isPasskeyPromptDismissed(failure)) return "Passkey unlock was cancelled.";
   if (isTimeoutLikeError(failure)) return "Zanvo is still starting. Try again in a moment.";
+  if (isServerUnavailableError(failure)) return serverUnavailableText(serverUrl);
   return readableUnlockFailure(failure);
 }

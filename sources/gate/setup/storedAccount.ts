@@ -6,10 +6,10 @@ import type {
   UnlockedBrowserProfile,
 } from "@zanvo/zoda/browserVault/profileTypes";
 import {
-  describeAuthGateFailure,
   isPasskeyPromptDismissed,
   isServerUnavailableError,
   messageOf,
+  serverUnavailableText,
 } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
 import type { SetupForm } from "../gateStore";
@@ -67,8 +67,5 @@ export async function openNewlyStored(
 /** The availability overlay does not watch a typed server address, so this names one that is down. */
 export function setupErrorText(failure: unknown, serverUrl: string): string {
   if (isPasskeyPromptDismissed(failure)) return "Passkey creation was cancelled.";
-  const message = messageOf(failure);
-  return isServerUnavailableError(failure)
-    ? describeAuthGateFailure(message, serverUrl).message
-    : message;
+  return isServerUnavailableError(failure) ? serverUnavailableText(serverUrl) : messageOf(failure);
 }
