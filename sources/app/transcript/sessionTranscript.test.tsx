@@ -286,11 +286,11 @@ test("a request to write a huge file shows its path and all of it, in few views"
 });
 
 test("values nested too deeply to be written as JSON can only be refused", () => {
-  const deep: unknown = JSON.parse("[".repeat(50_000) + "]".repeat(50_000));
+  const deep = (): unknown => JSON.parse("[".repeat(50_000) + "]".repeat(50_000));
   open().show(
-    toolStart("c1", "znv_fetch", { deep }),
-    gateStart("zoda:fetch:1", "znv_fetch", { deep }),
-    toolEnd("c2", { deep }, { permissions: { allowedTools: [deep] } }),
+    toolStart("c1", "znv_fetch", { deep: deep() }),
+    gateStart("zoda:fetch:1", "znv_fetch", { deep: deep() }),
+    toolEnd("c2", { deep: deep() }, { permissions: { allowedTools: [deep()] } }),
   );
   screen.getByText("This value is nested too deeply to be shown.");
   const buttons = screen.getAllByRole<HTMLButtonElement>("button", { name: /^Allow|^Deny/ });

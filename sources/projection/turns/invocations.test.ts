@@ -145,6 +145,15 @@ describe("gates", () => {
     expect(call?.tool?.permission?.scope).toBe("run");
   });
 
+  it("tells calls apart that were made at the same time", () => {
+    const targets = [{ target: "staging" }, { target: "production" }];
+    const calls = invocationsOf(
+      ...targets.map((target, index) => toolStart(`c${index}`, "deploy", target)),
+      ...targets.map((target, index) => gateStart(`zoda:deploy:${index}`, "deploy", target)),
+    );
+    expect(calls.map(({ tool }) => tool?.permission?.arguments)).toEqual(targets);
+  });
+
   it("falls back to another input, but never with verification coverage", () => {
     expect(invocationsOf(bash("a", "ls"), gate(1, "rm"))[0]?.tool?.permission?.arguments).toEqual({
       command: "rm",

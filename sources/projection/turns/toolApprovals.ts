@@ -1,5 +1,5 @@
 /** Folds each permission gate, waiting or answered, into the tool call that it guards. */
-import { isRecord } from "@zanvo/zoda/lib/records";
+import { isRecord, stringifyJson } from "@zanvo/zoda/lib/records";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { expiredPermission, guardedToolName } from "./gateOutcomes";
 import {
@@ -132,7 +132,10 @@ function chooseGuardedCall(
     hasCoverage(approval.input)
       ? []
       : ofAgent.filter(({ message }) => !hasCoverage(message.tool.input));
-  const candidates = exact.length > 0 ? exact : fallback();
+  // The inputs of other tools can differ in fields that the match does not look at.
+  const asked = stringifyJson(approval.input);
+  const equal = exact.filter(({ message }) => stringifyJson(message.tool.input) === asked);
+  const candidates = [equal, exact].find((calls) => calls.length > 0) ?? fallback();
   return newestUpTo(candidates, approval.createdAt) ?? candidates[0];
 }
 
