@@ -90,37 +90,36 @@ function renderFile({ text }: AgentFileContent): ReactNode {
 }
 
 function EditView({ tool }: AgentToolViewProps): ReactNode {
-  const startsOpen = useContext(StartsOpen);
+  const disclosure = { defaultExpanded: useContext(StartsOpen), renderChevron };
   const edits = fileEdits(tool.input);
-  const patches = edits.length === 0 ? patchesOf(tool.input) : [];
-  if (patches.length > 0 && patches.length <= MAX_DIFFS && tool.state !== "error") {
+  const patches = patchesOf(tool.input);
+  const count = edits.length || patches.length;
+  // Many separate diffs would freeze the screen.
+  if (count === 0 || count > MAX_DIFFS || tool.state === "error")
+    return <OneLineView tool={tool} />;
+  if (edits.length === 0) {
     return byPosition(patches, ({ path, patch }, index) => (
       <AgentDiffDisclosure
+        {...disclosure}
         part={`edit ${index}`}
         filePath={nameBeforeFolder(path)}
         oldText=""
         newText=""
         stats={statsOf(patch)}
         kindLabel="edit"
-        defaultExpanded={startsOpen}
         renderDiff={() => scrolled(<PatchView patch={patch} />)}
-        renderChevron={renderChevron}
       />
     ));
   }
-  // Many separate diffs would freeze the screen.
-  if (edits.length === 0 || edits.length > MAX_DIFFS || tool.state === "error")
-    return <OneLineView tool={tool} />;
   return byPosition(edits, ({ isWholeFile, replacesAll, ...edit }, index) => (
     <AgentDiffDisclosure
-      part={`edit ${index}`}
+      {...disclosure}
       {...edit}
+      part={`edit ${index}`}
       filePath={nameBeforeFolder(edit.filePath)}
       kindLabel={isWholeFile ? "write" : replacesAll ? "replace all" : "edit"}
       showLineNumbers={isWholeFile}
-      defaultExpanded={startsOpen}
       renderDiff={renderDiff}
-      renderChevron={renderChevron}
     />
   ));
 }
