@@ -4,7 +4,6 @@ import {
   AgentDisclosureOwner,
   type AgentDisplayItem,
   AgentInlineToolFrame,
-  type AgentMessageActionArgs,
   AgentMessageBody,
   type AgentMessageRenderArgs,
   AgentMessageRow,
@@ -18,27 +17,17 @@ import {
   turnWorkLeadMessage,
 } from "@zanvo/zoda/agentChat";
 import { asRecord, textOf } from "@zanvo/zoda/lib/records";
-import { IconButton, Notice } from "@zanvo/zoda/ui/controls/uiKit";
-import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
+import { Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import {
-  createContext,
-  type KeyboardEvent,
-  memo,
-  type ReactElement,
-  type ReactNode,
-  useContext,
-  useRef,
-} from "react";
+import { createContext, memo, type ReactElement, type ReactNode, useContext } from "react";
 import { StyleSheet, View } from "react-native";
-import { useActionStop } from "./actionStops";
 import { EditedFilesCard } from "./calls/editedFilesCard";
 import { renderChevron, ToolRail } from "./calls/toolRail";
 import { endedTurn } from "./endedTurns";
+import { renderForkAction, useForkAt } from "./forkAction";
 import { MarkdownView } from "./markdown/markdownView";
 import { SpeakerFrame } from "./speakerFrame";
 import { TRANSCRIPT_MAX_WIDTH, useTranscriptContext } from "./transcriptContext";
-import type { ForkControl } from "./useFork";
 import { UserBubble } from "./userBubble";
 import { WorkItem } from "./workItems";
 
@@ -213,54 +202,10 @@ function renderNotice({ text }: AgentChatMessage, tone: "warning" | "danger"): R
   );
 }
 
-function renderForkAction({
-  message: { seq, pendingSend, pendingReconciliation },
-}: AgentMessageActionArgs): ReactNode {
-  const isStored = seq !== null && seq >= 1 && !pendingSend && !pendingReconciliation;
-  return isStored ? <ForkAction seq={seq} /> : null;
-}
-
-function ForkAction({ seq }: { readonly seq: number }): ReactNode {
-  const fork = useForkAt(seq);
-  return fork && <ForkButton seq={seq} fork={fork} />;
-}
-
-function useForkAt(seq: number | null): ForkControl | null {
-  const { fork } = useTranscriptContext();
-  return fork && seq !== null && seq < fork.limit ? fork : null;
-}
-
-function ForkButton({ seq, fork }: { readonly seq: number; readonly fork: ForkControl }) {
-  const { actionStops } = useTranscriptContext();
-  const button = useRef<View>(null);
-  const isStop = useActionStop(actionStops, seq, button);
-  const isDisabled = fork.isBusy || (fork.pendingSeq !== null && fork.pendingSeq !== seq);
-  const keys: object = {
-    onKeyDown: (event: KeyboardEvent) => actionStops.handleKey(event, seq),
-  };
-  return (
-    <View {...keys} style={styles.actions}>
-      <IconButton
-        ref={button}
-        icon="git-branch"
-        variant="ghost"
-        size="sm"
-        accessibilityLabel="Fork from here"
-        title="Fork from here"
-        loading={fork.pendingSeq === seq}
-        disabled={isDisabled}
-        tabIndex={isStop && !isDisabled ? 0 : -1}
-        onPress={() => fork.start(seq)}
-      />
-    </View>
-  );
-}
-
 const styles = StyleSheet.create({
   column: { maxWidth: TRANSCRIPT_MAX_WIDTH },
   besideActions: { paddingRight: 32 },
   notice: { paddingHorizontal: SPACING.xl, paddingVertical: SPACING.sm },
   notIndented: { paddingLeft: 0 },
   plan: { paddingHorizontal: SPACING.m, paddingBottom: SPACING.m },
-  actions: { paddingTop: byDensity(SPACING.sm, SPACING.xxs), paddingRight: SPACING.md },
 });
