@@ -1,12 +1,9 @@
 /** What a reader can tell of an agent's work once it is done. */
-import { act, render, screen } from "@testing-library/react";
-import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
-import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { act, screen } from "@testing-library/react";
 import {
   agentText,
   gateAnswer,
   gateStart,
-  messagesOf,
   toolEnd,
   toolStart,
   turnEnd,
@@ -14,25 +11,12 @@ import {
   userText,
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { expect, test } from "vitest";
-import { SessionTranscript } from "./sessionTranscript";
+import { openTranscript, press } from "./testing/openTranscript";
 
 function show(...records: unknown[]) {
-  const host = setTestHost({});
-  const { container } = render(
-    <ZanvoZodaHostProvider host={host}>
-      <SessionTranscript sessionId="s1" onForked={() => {}} />
-    </ZanvoZodaHostProvider>,
-  );
-  act(() =>
-    host.store
-      .getSnapshot()
-      .applySessionMessages("s1", messagesOf(userText("Go"), turnStart(), ...records)),
-  );
-  return () => container.textContent;
-}
-
-async function press(name: string | RegExp): Promise<void> {
-  await act(async () => screen.getByRole("button", { name }).click());
+  const { show, text } = openTranscript();
+  show(userText("Go"), turnStart(), ...records);
+  return text;
 }
 
 let calls = 0;
@@ -108,6 +92,43 @@ test("an answered plan, a list of tasks and a sub-agent's job can be read again"
   await press("Sub-agent: Find it");
   expect(text()).toContain("Find it in src");
   expect(text()).toContain("It is in a.ts");
+});
+
+test.each<[string, string, Record<string, unknown>, unknown, RegExp]>([
+  [
+    "a command given as a list",
+    "CodexBash",
+    { command: ["rm", "-r"] },
+    "gone",
+    /\["rm","-r"\].*gone/s,
+  ],
+  ["a patch", "znv_apply_patch", { patch: "-old" }, "applied", /-old.*applied/s],
+  ["a failed tool", "drop_table", { table: "users" }, { exitZoda: 1, output: "no" }, /users.*no/s],
+  ["a tool with content", "post", { content: "hello" }, "posted", /hello.*posted/s],
+  ["a failed edit", "znv_edit", { path: "a", newText: "x" }, "Exit code: 1", /Exit code: 1/],
+  [
+    "output beside an error stream",
+    "Bash",
+    { command: "ls" },
+    { output: "a.ts", stderr: "" },
+    /a\.ts$/,
+  ],
+  ["a time-out", "Bash", { command: "ls" }, { stdout: "", timedOut: true }, /Timed out$/],
+  ["an exit code", "Bash", { command: "ls" }, { stdout: "", exit_zoda: 2 }, /Exit code 2$/],
+  [
+    "a commit that may have failed",
+    "Bash",
+    { command: "git commit -m 'x' && grep a" },
+    { stdout: "", exitZoda: 1 },
+    /Run git commit.*Exit code 1$/s,
+  ],
+  ["a failed commit", "Bash", { command: "git commit" }, { exitZoda: 1 }, /Run git commit/],
+])("an opened call reports %s", async (_, name, input, result, text) => {
+  const whole = show(...call(name, input, result), userText("Next"));
+  const header = screen.getByRole("button", { expanded: false });
+  await act(async () => header.click());
+  expect(header.parentElement?.textContent).toMatch(text);
+  expect(whole()).not.toContain("Committed");
 });
 
 test("a command shows the arguments and the environment that it ran with", async () => {

@@ -1,19 +1,15 @@
-import { act, fireEvent, render, screen } from "@testing-library/react";
-import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
+import { act, fireEvent, screen } from "@testing-library/react";
 import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
-import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
-import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import {
   gateStart,
   toolEnd,
   toolStart,
-  transcript,
   turnStart,
   userText,
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { SessionTranscript } from "../sessionTranscript";
+import { openTranscript } from "../testing/openTranscript";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
 afterEach(() => void vi.useRealTimers());
@@ -32,23 +28,12 @@ const ask = (id: string, fields: object = {}) =>
 
 function open(sessions: Partial<ZanvoZodaHostSessions> = {}) {
   const answerUserInput = vi.fn<ZanvoZodaHostSessions["answerUserInput"]>(async () => {});
-  const host = setTestHost({ sessions: { answerUserInput, ...sessions } });
-  const renderTranscript = () =>
-    render(
-      <ZanvoZodaHostProvider host={host}>
-        <SessionTranscript sessionId="s1" onForked={() => {}} />
-      </ZanvoZodaHostProvider>,
-    );
-  const { container, unmount } = renderTranscript();
-  function show(...records: unknown[]): void {
-    const { messages } = buildStoreMessages(transcript(userText("x"), turnStart(), ...records));
-    act(() => host.store.getSnapshot().applySessionMessages("s1", messages));
-  }
-  function reopen(): void {
-    unmount();
-    renderTranscript();
-  }
-  return { answerUserInput, show, reopen, text: () => container.textContent };
+  const { show, ...view } = openTranscript({ answerUserInput, ...sessions });
+  return {
+    ...view,
+    answerUserInput,
+    show: (...records: unknown[]) => show(userText("x"), turnStart(), ...records),
+  };
 }
 
 const pass = (milliseconds: number) => act(() => void vi.advanceTimersByTime(milliseconds));
