@@ -1,13 +1,20 @@
 /** The colours and text styles of the chat, the composer and the tool views. */
-import type { ZodaPalette, ZodaThemeName } from "@zanvo/zoda/ui/theme/zodaTheme";
 import {
-  buildAgentUiZodaTheme,
-  useActiveZodaTheme,
-  useZodaTheme,
-} from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+  getActiveZodaPalette,
+  getActiveZodaThemeName,
+  subscribeZodaTheme,
+  type ZodaPalette,
+} from "@zanvo/zoda/ui/theme/zodaTheme";
+import { buildAgentUiZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { mixHex } from "@zanvo/zoda/ui/tokens/colorMix";
 import { RADIUS } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { createContext, type ReactElement, type ReactNode, useContext } from "react";
+import {
+  createContext,
+  type ReactElement,
+  type ReactNode,
+  useContext,
+  useSyncExternalStore,
+} from "react";
 import type { TextStyle, ViewStyle } from "react-native";
 
 export interface AgentUiColors {
@@ -61,18 +68,18 @@ export function AgentUiThemeProvider({
 /** The provided theme; without a provider, one that follows the app's active palette. */
 export function useAgentUiTheme(): AgentUiTheme {
   const provided = useContext(ThemeContext);
-  const palette = useZodaTheme();
-  const name = useActiveZodaTheme();
-  return provided ?? themeOfActivePalette(palette, name);
+  const active = useSyncExternalStore(subscribeZodaTheme, activeTheme, activeTheme);
+  return provided ?? active;
 }
 
 /** Views compare themes by identity, so each palette yields one record. */
 const themes = new WeakMap<ZodaPalette, AgentUiTheme>();
 
-function themeOfActivePalette(palette: ZodaPalette, name: ZodaThemeName): AgentUiTheme {
+function activeTheme(): AgentUiTheme {
+  const palette = getActiveZodaPalette();
   const cached = themes.get(palette);
   if (cached) return cached;
-  const base = buildAgentUiZodaTheme(name);
+  const base = buildAgentUiZodaTheme(getActiveZodaThemeName());
   const theme: AgentUiTheme = {
     ...base,
     colors: {
