@@ -8,7 +8,7 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactNode, useMemo } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
-import { byPosition } from "../markdown/markdownText";
+import { byPosition } from "../markdown/nodeParts";
 import { type EditedFile, editedFilesOf, type FileChange } from "./editedFiles";
 import { PatchView } from "./patchView";
 import { renderChevron } from "./toolRail";

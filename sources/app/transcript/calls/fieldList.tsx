@@ -3,7 +3,7 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
-import { byPosition } from "../markdown/markdownText";
+import { byPosition } from "../markdown/nodeParts";
 import type { InputField } from "./inputFields";
 
 const LONGEST_NAME_BESIDE = 16;

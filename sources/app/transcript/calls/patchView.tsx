@@ -3,7 +3,7 @@ import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { CodeText } from "../markdown/codeBlock";
-import { byPosition } from "../markdown/markdownText";
+import { byPosition } from "../markdown/nodeParts";
 import { isAddedLine, isRemovedLine } from "./patches";
 
 /** Each line is a view of its own, so a longer patch is plain text. */

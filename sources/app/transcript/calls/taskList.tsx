@@ -3,7 +3,8 @@ import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { StyleSheet, View } from "react-native";
-import { BodyText, byPosition } from "../markdown/markdownText";
+import { BodyText } from "../markdown/markdownText";
+import { byPosition } from "../markdown/nodeParts";
 import type { Task } from "./tasks";
 
 const MARKS = {

@@ -27,8 +27,8 @@ import {
 } from "react";
 import { ScrollView, Text, View } from "react-native";
 import { CodeBlock, CodePanel, CodeText } from "../markdown/codeBlock";
-import { byPosition } from "../markdown/markdownText";
 import { MarkdownView } from "../markdown/markdownView";
+import { byPosition } from "../markdown/nodeParts";
 import { toolTitle } from "./callTitle";
 import { commandLineOf, commandOutput } from "./commandValues";
 import { statsOf } from "./editedFiles";

@@ -4,8 +4,9 @@ import { createLog } from "@zanvo/zoda/lib/log";
 import { openExternalLink } from "@zanvo/zoda/platform/links";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
-import { Fragment, type ReactElement, type ReactNode } from "react";
+import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, Text, type TextProps } from "react-native";
+import { byPosition, inParts } from "./nodeParts";
 
 const log = createLog("transcript");
 
@@ -25,51 +26,47 @@ export function MarkdownText({
   spans,
   ...text
 }: TextProps & { readonly spans: MarkdownSpans }): ReactElement {
-  return (
-    <BodyText {...text}>
-      {byPosition(spans, (span) => (
-        <Span span={span} />
-      ))}
-    </BodyText>
-  );
+  return <BodyText {...text}>{inParts(spans, renderSpan)}</BodyText>;
 }
 
-/** Keys the rendered nodes by position, which is the only identity that parsed nodes have. */
-export function byPosition<Node>(
-  nodes: readonly Node[],
-  render: (node: Node, index: number) => ReactNode,
-) {
-  // biome-ignore lint/suspicious/noArrayIndexKey: see above
-  return nodes.map((node, index) => <Fragment key={index}>{render(node, index)}</Fragment>);
+/** Most spans are plain text, which needs no component of its own. */
+function renderSpan({ styles: [style], text, url }: MarkdownSpan): ReactNode {
+  if (style === "zoda") return <InlineCode text={text} />;
+  const content = withInnerCode(text);
+  const address = url === null ? null : webAddress(url);
+  if (address) {
+    return (
+      <Link address={address} style={style && styles[style]}>
+        {content}
+      </Link>
+    );
+  }
+  return style ? <Text style={styles[style]}>{content}</Text> : content;
 }
 
 /** Text between two backticks, where the parser gave it another style. */
 const INNER_CODE = /`([^`]+)`/;
 
-function Span({
-  span: {
-    styles: [style],
-    text,
-    url,
-  },
-}: {
-  readonly span: MarkdownSpan;
-}): ReactElement {
-  const { colors } = useAgentUiTheme();
-  if (style === "zoda") return <InlineCode text={text} />;
-  const content = byPosition(text.split(INNER_CODE), (piece, index) =>
+function withInnerCode(text: string): ReactNode {
+  if (!text.includes("`")) return text;
+  return byPosition(text.split(INNER_CODE), (piece, index) =>
     index % 2 === 0 ? piece : <InlineCode text={piece} />,
   );
-  const emphasis = style && styles[style];
-  const address = url === null ? null : webAddress(url);
-  if (!address) return <Text style={emphasis}>{content}</Text>;
+}
+
+function Link({
+  address,
+  style,
+  children,
+}: Pick<TextProps, "style" | "children"> & { readonly address: string }): ReactElement {
+  const { colors } = useAgentUiTheme();
   return (
     <Text
       role="link"
       {...linkProps(address)}
-      style={[emphasis, styles.link, { color: colors.accent }]}
+      style={[style, styles.link, { color: colors.accent }]}
     >
-      {content}
+      {children}
     </Text>
   );
 }

@@ -14,8 +14,8 @@ import { memo, type ReactElement, useCallback, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { CodeBlock } from "./codeBlock";
 import { createLimitedParser } from "./markdownLimits";
-import { BodyText, byPosition, MarkdownText } from "./markdownText";
-import { inParts, textParts } from "./nodeParts";
+import { BodyText, MarkdownText } from "./markdownText";
+import { byPosition, inParts, textParts } from "./nodeParts";
 
 const HEADING_SIZES = [20, 17, 15];
 /** The screen's own title and sections come first in the outline. */
@@ -116,10 +116,14 @@ const ListItem = memo(function ListItem({ item }: { readonly item: MarkdownListI
       <BodyText selectable={false} style={[styles.marker, { color: colors.textSecondary }]}>
         {"number" in item ? `${item.number}.` : "•"}
       </BodyText>
-      <View style={[styles.grow, styles.list]}>
-        <MarkdownText spans={item.spans} />
-        {inParts(item.children, renderBlock)}
-      </View>
+      {item.children.length === 0 ? (
+        <MarkdownText spans={item.spans} style={styles.grow} />
+      ) : (
+        <View style={[styles.grow, styles.list]}>
+          <MarkdownText spans={item.spans} />
+          {inParts(item.children, renderBlock)}
+        </View>
+      )}
     </View>
   );
 });
@@ -156,12 +160,11 @@ const Row = memo(function Row({ cells, widths, isHeader = false }: RowProps) {
   return (
     <View role="row" style={[styles.tableRow, fill]}>
       {byPosition(cells, (spans, column) => (
-        <View
+        <MarkdownText
+          spans={spans}
           role={isHeader ? "columnheader" : "cell"}
-          style={[styles.cell, { width: columns[column] }]}
-        >
-          <MarkdownText spans={spans} style={isHeader && styles.columnHeader} />
-        </View>
+          style={[styles.cell, isHeader && styles.columnHeader, { width: columns[column] }]}
+        />
       ))}
     </View>
   );

@@ -1,14 +1,21 @@
 /** Renders long texts and lists in parts, so that more at the end costs no more than the last part. */
-import { memo, type ReactElement, type ReactNode } from "react";
+import { createElement, Fragment, memo, type ReactElement, type ReactNode } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
-import { byPosition } from "./markdownText";
 
 const NODES_IN_PART = 32;
 const TEXT_IN_PART = 2000;
 
+/** Renders the nodes as fixed children: their position is the only identity that parsed nodes have. */
+export function byPosition<Node>(
+  nodes: readonly Node[],
+  render: (node: Node, index: number) => ReactNode,
+): ReactElement {
+  return createElement(Fragment, null, ...nodes.map(render));
+}
+
 interface PartProps<Node> {
   readonly nodes: readonly Node[];
-  readonly render: (node: Node) => ReactElement;
+  readonly render: (node: Node) => ReactNode;
   readonly style?: StyleProp<ViewStyle>;
 }
 

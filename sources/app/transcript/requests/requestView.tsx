@@ -12,8 +12,8 @@ import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } f
 import { FieldList } from "../calls/fieldList";
 import type { FileEdit } from "../calls/fileEdits";
 import { FoldToggle } from "../foldToggle";
-import { byPosition } from "../markdown/markdownText";
 import { MarkdownView } from "../markdown/markdownView";
+import { byPosition } from "../markdown/nodeParts";
 import type { RequestContent } from "./requestContent";
 
 /** With its title and buttons, a request of this size is in sight as a whole. */
