@@ -68,6 +68,11 @@ const toasts = () =>
     .flatMap((role) => screen.queryAllByRole(role))
     .map(({ textContent }) => textContent);
 
+function expectFocusInPane(): void {
+  const pane = screen.getByRole("complementary", { name: "Activity" });
+  expect(pane.contains(document.activeElement)).toBe(true);
+}
+
 test("a session shows one toast, which stays while it waits for the user, and until it is opened", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
@@ -154,6 +159,7 @@ test("a workflow's question is announced, and answered in the activity pane", as
   fireEvent.click(within(toast as HTMLElement).getByRole("button", { name: "Open" }));
   screen.getByRole("button", { name: "Yes, approve Publish it?" });
   expect(toasts()).toEqual([]);
+  expectFocusInPane();
 });
 
 test("a question that the user has seen is not announced again after a reload", async () => {
@@ -190,6 +196,20 @@ test("the activity pane lists what waits before the latest news, with a way to t
   expect(requests).not.toContainEqual(expect.stringContaining("dismiss"));
   await act(async () => fireEvent.click(await screen.findByRole("button", { name: "Delete" })));
   expect(requests).toContainEqual(expect.stringMatching(/^POST .*old\/dismiss/));
+});
+
+test("an answer by keyboard leaves the focus in the activity pane", async () => {
+  await openClient([
+    approvalEnvelope("first", { title: "First?", occurredAt: 2 }),
+    approvalEnvelope("second", { title: "Second?", occurredAt: 1 }),
+  ]);
+  act(() => openMobileDrawerSheet());
+  const remove = screen.getByRole("button", { name: "Delete notification · First?" });
+  act(() => remove.focus());
+  await act(async () => fireEvent.click(remove));
+  await act(async () => fireEvent.click(await screen.findByRole("button", { name: "Delete" })));
+  expect(screen.queryByText("First?")).toBeNull();
+  expectFocusInPane();
 });
 
 test("a request loses its buttons' effect when it expires in sight of the user", async () => {

@@ -14,17 +14,20 @@ import { ActionableNotificationCenter } from "@zanvo/zoda/notifications/screens/
 import { useNotificationCenters } from "@zanvo/zoda/notifications/screens/useNotificationCenters";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { Button, Dialog, IconButton } from "@zanvo/zoda/ui/controls/uiKit";
+import { panelFocusStyle } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { openSession, sessionPathOf } from "../navigation";
 import { PaneHeader, PaneSection } from "../paneHeader";
 import { ScreenBoundary } from "../screenBoundary";
+import { useKeptFocus } from "../useKeptFocus";
 import { sessionOfWorkItem } from "./sessionOfWorkItem";
 
 export function ActivityPane(): ReactElement {
   const { unreadCount } = useNotificationCenters();
   const { tasks } = useBackgroundTaskSnapshot();
+  const keptFocus = useKeptFocus();
   return (
     <>
       <PaneHeader title="Activity">
@@ -39,22 +42,24 @@ export function ActivityPane(): ReactElement {
         <IconButton icon="x" accessibilityLabel="Close activity" onPress={closeMobileDrawerSheet} />
       </PaneHeader>
       <ScreenBoundary>
-        <ScrollView contentContainerStyle={styles.inset}>
-          <View style={styles.inset}>
-            <PaneSection title="Notifications" />
+        <ScrollView>
+          <View {...keptFocus} style={[styles.inset, panelFocusStyle]}>
+            <View style={styles.inset}>
+              <PaneSection title="Notifications" />
+            </View>
+            <Notifications />
+            <View style={styles.inset}>
+              {/* Project work loads only while the control hub is connected, and the phone only polls. */}
+              {clientTarget() !== "phone" && (
+                <>
+                  <PaneSection title="Project work" />
+                  <ProjectWork />
+                </>
+              )}
+              <PaneSection title="Background tasks" />
+            </View>
+            <BackgroundTaskPanel tasks={tasks} />
           </View>
-          <Notifications />
-          <View style={styles.inset}>
-            {/* Project work loads only while the control hub is connected, and the phone only polls. */}
-            {clientTarget() !== "phone" && (
-              <>
-                <PaneSection title="Project work" />
-                <ProjectWork />
-              </>
-            )}
-            <PaneSection title="Background tasks" />
-          </View>
-          <BackgroundTaskPanel tasks={tasks} />
         </ScrollView>
       </ScreenBoundary>
     </>
