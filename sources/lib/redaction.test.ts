@@ -8,10 +8,17 @@ test("a failure is logged without URLs and tokens", () => {
   expect(redactedFailure(`token ${"a1".repeat(16)}`)).toBe("token [redacted]");
 });
 
-test.each([16, 32, 48, 64])("a key of %i bytes in standard base64 leaves no trace", (length) => {
+test.each([
+  ["base64", 16],
+  ["base64", 32],
+  ["base64", 48],
+  ["base64", 64],
+  ["base64url", 32],
+  ["base64url", 64],
+] as const)("a key in %s of %i bytes leaves no trace", (encoding, length) => {
   for (let index = 0; index < 50; index += 1) {
     const key = createHash("sha512").update(`${index}`).digest().subarray(0, length);
-    expect(redactedFailure(`key: ${key.toString("base64")}.`)).toBe("key: [redacted].");
+    expect(redactedFailure(`key: ${key.toString(encoding)}.`)).toBe("key: [redacted].");
   }
 });
 
