@@ -5,6 +5,7 @@
  */
 
 import { useStore } from "@zanvo/zoda/lib/useStore";
+import { FocusReturn } from "@zanvo/zoda/ui/controls/focusReturn";
 import {
   type CSSProperties,
   type KeyboardEvent,
@@ -136,7 +137,7 @@ export function BrowserList<Item>({
           {showsNewest && footer}
         </SelectionKeeper>
       </View>
-      <div style={jumpControlStyle}>{jumpControl}</div>
+      <div style={jumpControlStyle}>{jumpControl && <FocusReturn>{jumpControl}</FocusReturn>}</div>
     </section>
   );
 }

@@ -2,6 +2,7 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { useStore } from "@zanvo/zoda/lib/useStore";
+import { FocusReturn } from "@zanvo/zoda/ui/controls/focusReturn";
 import { memo, useMemo } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
 import { useApprovalPause } from "./approvalPause";
@@ -154,7 +155,7 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
         <AgentPermissionActions actions={answers} colors={colors} style={actionsStyle} />
       )}
       {isAnswerable && reasonDraft !== null && (
-        <>
+        <FocusReturn style={styles.reply}>
           <ReplyField
             label="Reason for denying this request"
             value={reasonDraft}
@@ -169,7 +170,7 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
           />
           <Text style={note}>{REASON_HINT}</Text>
           <AgentPermissionActions actions={reasonActions} colors={colors} />
-        </>
+        </FocusReturn>
       )}
       {notice && (
         <Text
@@ -189,5 +190,6 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
 
 const styles = StyleSheet.create({
   footer: { width: "100%", gap: 4 },
+  reply: { gap: 4 },
   note: { fontSize: 12, lineHeight: 17 },
 });

@@ -1,8 +1,7 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
 import { isCompositionKey } from "@zanvo/zoda/agentChat/shared/composition";
-import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { controlFocusStyle } from "@zanvo/zoda/ui/controls/text/controlText";
-import { type ReactElement, type RefObject, useLayoutEffect, useRef } from "react";
+import type { ReactElement } from "react";
 import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
 
 export interface ReplyFieldProps {
@@ -23,22 +22,6 @@ interface KeyPress {
   readonly isComposing?: boolean;
   readonly keyCode?: number;
   readonly repeat?: boolean;
-}
-
-/** The field goes with its buttons. The request around them gets the focus that they would take along. */
-function useFocusReturn(): RefObject<TextInput | null> {
-  const field = useRef<TextInput>(null);
-  useLayoutEffect(() => {
-    const page = pageWindow();
-    const input: unknown = field.current;
-    if (!page || !(input instanceof page.HTMLElement)) return;
-    return () => {
-      const request = input.closest<HTMLElement>("[role=group]");
-      const hasFocus = request?.contains(page.document.activeElement);
-      if (hasFocus) request?.focus({ preventScroll: true });
-    };
-  }, []);
-  return field;
 }
 
 /** The field in which the user writes to an agent that waits for an answer. */
@@ -66,7 +49,6 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
   return (
     <TextInput
       {...input}
-      ref={useFocusReturn()}
       multiline
       // A text that was begun before comes back when its row does, perhaps while the user writes elsewhere.
       autoFocus={input.value === ""}

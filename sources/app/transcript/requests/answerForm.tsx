@@ -9,6 +9,7 @@ import type {
   StructuredQuestion,
   StructuredQuestionChoice,
 } from "@zanvo/zoda/projection/turns/structuredQuestion";
+import { FocusReturn } from "@zanvo/zoda/ui/controls/focusReturn";
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { ControlSpinner, isActiveState } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Badge, Button, ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
@@ -120,7 +121,7 @@ function OwnWords({ text, isLocked, sending, onChange, onSend }: OwnWordsProps):
   const send = () => answer !== "" && onSend(answer);
   const cancel = () => onChange(null);
   return (
-    <>
+    <FocusReturn style={styles.reply}>
       <ReplyField
         label="Your answer"
         placeholder="Your answer"
@@ -147,7 +148,7 @@ function OwnWords({ text, isLocked, sending, onChange, onSend }: OwnWordsProps):
           onPress={cancel}
         />
       </View>
-    </>
+    </FocusReturn>
   );
 }
 
@@ -203,6 +204,7 @@ function Choice({
 }
 
 const styles = StyleSheet.create({
+  reply: { gap: SPACING.sm },
   form: { gap: SPACING.sm, paddingTop: SPACING.sm },
   choices: { borderWidth: 1, borderRadius: RADIUS.card - 2, overflow: "hidden" },
   choice: {
