@@ -1,4 +1,4 @@
-/** Parses a text that grows, at the cost of its last blocks for every new piece. */
+/** Parses a growing text. A new piece costs only the parsing of the last blocks. */
 import { lineStart, nextFilledLine, splitLines } from "./lines";
 import type { MarkdownBlock } from "./markdownTypes";
 import { parseBlock } from "./parseMarkdown";
@@ -6,8 +6,8 @@ import { parseBlock } from "./parseMarkdown";
 type Blocks = readonly MarkdownBlock[];
 
 /**
- * Each call returns what `parseMarkdown` would. Nodes that equal those of the call before are the same
- * objects, so that what renders them can tell.
+ * Each call returns what `parseMarkdown` would. Nodes that have not changed stay the same
+ * objects, so that their views need not render again.
  */
 export function createGrowingMarkdownParser(): (text: string) => Blocks {
   /** The beginning of the last text whose blocks stay as they are, whatever follows. */

@@ -50,7 +50,7 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
     <TextInput
       {...input}
       multiline
-      // A text that was begun before comes back when its row does, perhaps while the user writes elsewhere.
+      // The row of a text that was begun before can return while the user writes elsewhere.
       autoFocus={input.value === ""}
       aria-label={label}
       placeholderTextColor={colors.textSecondary}

@@ -1,6 +1,6 @@
 /**
- * Makes the actions of all rows one stop of the Tab key, or dozens of them would stand between the
- * session list and the composer. The arrow keys lead from row to row.
+ * Lets the Tab key stop at one row's action only, or dozens of them would stand between the session list
+ * and the composer. The arrow keys lead from row to row.
  */
 import { createStore } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";

@@ -1,7 +1,7 @@
-/** Sub-agents that work at the same time write their rows in turns, of which nobody could follow one. */
+/** Sub-agents that work at the same time write their rows alternately, which nobody could follow. */
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 
-/** Puts what a sub-agent did in a turn where it began, one after the other. */
+/** Moves all that a sub-agent did in a turn to the place where it began. */
 export function withSubagentsTogether(messages: readonly StoreMessage[]): readonly StoreMessage[] {
   const leaders = new Map<string, string>();
   const rowsOfSubagents = new Map<string, StoreMessage[]>();

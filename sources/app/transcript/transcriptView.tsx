@@ -116,7 +116,7 @@ export const TranscriptView = memo(function TranscriptView({
   );
 });
 
-/** Also lets others press it. */
+/** `actionRef` lets other parts of the screen do what a press does. */
 function JumpToLatest({
   onPress,
   actionRef,

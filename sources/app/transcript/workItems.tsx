@@ -31,7 +31,7 @@ import { ToolCall } from "./toolCall";
 
 export interface WorkItemProps {
   readonly item: AgentDisplayItem;
-  /** The agent is still at it. */
+  /** The agent is still working on it. */
   readonly isLive?: boolean;
   /** The edited files of the whole turn are listed above. */
   readonly isBelowFiles?: boolean;

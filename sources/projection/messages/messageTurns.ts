@@ -1,4 +1,4 @@
-/** Tells which messages of a transcript must be read together, and where its turns can be parted. */
+/** Tells which messages of a transcript must be read together, and so where it can be cut. */
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { REFERS_TO_ANYTHING, type TurnRules } from "../settledTurns";
 import { PERMISSION_GATE_TOOL } from "./sessionEnvelope";

@@ -1,4 +1,4 @@
-/** Tells which rows of a transcript must be read together, and where its turns can be parted. */
+/** Tells which rows of a transcript must be read together, and so where it can be cut. */
 import type { DecryptedSessionMessage } from "@zanvo/sync";
 import { asRecord } from "@zanvo/zoda/lib/records";
 import type { TurnRules } from "../settledTurns";

@@ -1,4 +1,4 @@
-/** Reads the calls and the requests out of a message list, once for everybody who asks about it. */
+/** Reads the calls and the requests out of a message list. All callers share the result. */
 import { continueList } from "@zanvo/zoda/lib/continuedLists";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { MESSAGE_TURNS } from "../messages/messageTurns";

@@ -35,7 +35,7 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
     const stats = ofFile.map(statsOf);
     return {
       key: path,
-      // A line that is too narrow cuts the end.
+      // A narrow screen cuts the end.
       filePath: [name, folders.slice(shared.length).join("/")].filter(Boolean).join(" · "),
       additions: stats.reduce((sum, { additions }) => sum + additions, 0),
       deletions: stats.reduce((sum, { deletions }) => sum + deletions, 0),

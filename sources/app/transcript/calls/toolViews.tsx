@@ -46,7 +46,7 @@ import { renderChevron } from "./toolRail";
 
 const MAX_BODY_HEIGHT = 360;
 
-/** True below a request that the reader has answered: its outcome shows where the request stood. */
+/** True once the reader has answered the request above the call, whose outcome then takes its place. */
 export const StartsOpen = createContext(false);
 
 function CommandView({ tool }: AgentToolViewProps): ReactElement {

@@ -76,7 +76,7 @@ function filesOf(input: unknown): string[] {
   return patched.length > 0 || path === null ? patched : [path];
 }
 
-/** Whom or what the agent asks with these tools. */
+/** How calls of these tools are counted: "Asked 2 questions". */
 const ASKED = { [SUBAGENT_TOOL]: "sub-agent", [QUESTION_TOOL]: "question" };
 
 function labelOf(toolName: string, count: number): string {

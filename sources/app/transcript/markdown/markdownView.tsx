@@ -146,7 +146,7 @@ function Table({ table: { headers, rows } }: { readonly table: MarkdownTable }):
 
 interface RowProps {
   readonly cells: Cells;
-  /** Of the columns, separated by blanks. */
+  /** The widths of the columns, separated by blanks. */
   readonly widths: string;
   readonly isHeader?: boolean;
 }

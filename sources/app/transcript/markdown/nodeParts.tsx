@@ -20,8 +20,8 @@ interface PartProps<Node> {
 }
 
 /**
- * A part renders again only for other nodes or another `render`, which must therefore be stable. The
- * style is that of the view around them all, since each part but the first is such a view again.
+ * A part renders again only for other nodes or another `render`, which must therefore be stable. Each
+ * part but the first gets a view of its own, which needs the `style` of the view around all parts.
  */
 export function inParts<Node>(
   nodes: readonly Node[],
@@ -63,7 +63,7 @@ const Part = memo(
 export function textParts(text: string): string[] {
   const parts: string[] = [];
   let start = 0;
-  // A break after an empty line would take that line with it.
+  // A cut after an empty line would lose that line.
   const lineEnd = /[^\n]\n/g;
   while (text.length - start > TEXT_IN_PART) {
     lineEnd.lastIndex = start + TEXT_IN_PART;

@@ -15,7 +15,7 @@ import { type InputField, inputFields } from "../calls/inputFields";
 import { toolKindOf } from "../calls/toolKinds";
 
 const COMMAND_FIELDS = ["command", "cmd", "script"];
-/** These leave the command what it is. Beside any other field, it may not even be the one that runs. */
+/** These do not change what the command does. With any other field, something else may run. */
 const COMMAND_SETTINGS = ["cwd", "description", "timeout"];
 /** The buttons of a native runtime's request show these. */
 const NATIVE_FIELDS = ["nativeRuntimeApproval", "nativeApprovalActions", "nativeApprovalLabels"];
@@ -33,7 +33,7 @@ const TITLES = {
 
 export interface RequestContent {
   readonly title: string;
-  /** The file that changes, or a tool that the title does not describe. */
+  /** The file that changes, or the name of a tool that the title does not describe. */
   readonly subject?: string;
   readonly command?: string;
   /** Markdown. */
@@ -41,7 +41,7 @@ export interface RequestContent {
   readonly edits?: readonly FileEdit[];
   /** Of all edits. */
   readonly stats?: DiffStats;
-  /** What of the input does not stand above. */
+  /** The rest of the input. */
   readonly fields?: readonly InputField[];
   /** How many lines of all this there are. */
   readonly lines: number;

@@ -20,7 +20,7 @@ import { StyleSheet, View } from "react-native";
 import { type RequestViews, TRANSCRIPT_MAX_WIDTH } from "../transcriptContext";
 import { isOpenRequest, subscriptionOf } from "./openRequests";
 
-/** Scrolling, new output and the keyboard move a request, and the phone tells its row of none of them. */
+/** On the phone, no event tells a row that scrolling, new output or the keyboard has moved it. */
 const CHECK_MS = 250;
 /** The height of a request's title. */
 const LEAST_IN_SIGHT = 38;
@@ -47,7 +47,7 @@ export function WaitingNotice({
   const isWaiting = open.length > 0;
   const palette = useZodaTheme();
   const [isOutOfSight, setOutOfSight] = useState(false);
-  /** "Show" goes away once it has done its work, and leaves the keyboard focus to the request. */
+  /** "Show" disappears once a request is in sight, which then takes over the keyboard focus. */
   const passesFocus = useRef(false);
 
   const report = useLatest((request: View | undefined) => {

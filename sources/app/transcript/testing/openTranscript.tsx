@@ -17,7 +17,7 @@ export function openTranscript(sessions: ZanvoZodaHost["sessions"] = {}) {
         <SessionTranscript sessionId="s1" onForked={onForked} />
       </ZanvoZodaHostProvider>,
     );
-  const { container, unmount } = renderTranscript();
+  let { container, unmount } = renderTranscript();
   const store = host.store.getSnapshot();
   return {
     host,
@@ -31,7 +31,7 @@ export function openTranscript(sessions: ZanvoZodaHost["sessions"] = {}) {
       ),
     reopen(): void {
       unmount();
-      renderTranscript();
+      ({ container, unmount } = renderTranscript());
     },
   };
 }
