@@ -5,7 +5,7 @@ import type { SessionMessagesLoadState } from "@zanvo/zoda/records/storeSnapshot
 import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
 import { Button, EmptyState, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { memo, type ReactElement, useMemo } from "react";
+import { type ComponentProps, memo, type ReactElement, useMemo, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { useIsConnectionLost } from "../connectionNotice";
 import { describeFailure } from "../describeFailure";
@@ -34,7 +34,8 @@ function BoundTranscript({
 }: SessionTranscriptProps): ReactElement {
   const host = useZanvoZodaHost();
   const runtime = useMemo(() => createChatRuntime(host.store), [host]);
-  const permissions = useMemo(() => createPermissionHandlers(host), [host]);
+  const [modeProblem, setModeProblem] = useState<string | null>(null);
+  const permissions = useMemo(() => createPermissionHandlers(host, setModeProblem), [host]);
   const fork = useFork(host, sessionId, onForked);
   const { hasContent, isLoaded, status, error } = useZanvoZodaStorage(({ sessionMessages }) => {
     const entry = sessionMessages.get(sessionId);
@@ -85,25 +86,37 @@ function BoundTranscript({
         jumpToLatest={jumpToLatest}
       />
       {problem && !(isConnectionLost && status === "error") && (
-        <View style={styles.notice}>
-          <Notice
-            tone="warning"
-            title={problem}
-            detail="Some messages may be missing."
-            action={<Button label="Try again" size="sm" onPress={retry} />}
-          />
-        </View>
+        <BottomNotice
+          tone="warning"
+          title={problem}
+          detail="Some messages may be missing."
+          action={<Button label="Try again" size="sm" onPress={retry} />}
+        />
+      )}
+      {modeProblem !== null && (
+        <BottomNotice
+          tone="warning"
+          title={modeProblem}
+          action={<Button label="Dismiss" size="sm" onPress={() => setModeProblem(null)} />}
+        />
       )}
       {fork.failure !== null && (
-        <View style={styles.notice}>
-          <Notice
-            tone="danger"
-            title="The fork did not complete."
-            detail={fork.failure}
-            action={<Button label="Dismiss" size="sm" onPress={fork.dismissFailure} />}
-          />
-        </View>
+        <BottomNotice
+          tone="danger"
+          title="The fork did not complete."
+          detail={fork.failure}
+          action={<Button label="Dismiss" size="sm" onPress={fork.dismissFailure} />}
+        />
       )}
+    </View>
+  );
+}
+
+/** Between the transcript and the composer. */
+function BottomNotice(notice: ComponentProps<typeof Notice>): ReactElement {
+  return (
+    <View style={styles.notice}>
+      <Notice {...notice} />
     </View>
   );
 }

@@ -9,6 +9,7 @@ import {
   userText,
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openTranscript, press } from "../testing/openTranscript";
 import { createPermissionHandlers } from "./permissionHandlers";
@@ -215,6 +216,20 @@ test("a plan review that the server no longer waits for does not switch on all e
   expect(setPermissionMode).not.toHaveBeenCalled();
 });
 
+test("an approved plan tells when edits could not be allowed for the session", async () => {
+  const update = deferred();
+  const { show, text } = openTranscript({
+    allowPermission: async () => {},
+    setPermissionMode: () => update.promise,
+  });
+  const review = toolStart("zoda:plan:1", "zoda_plan_review", { plan: "Tidy up" });
+  show(review);
+  await press("Allow all edits");
+  show(review, gateAnswer("zoda:plan:1", { result: "approved", mode: "acceptEdits" }));
+  await act(async () => update.reject(new Error("Offline.")));
+  expect(text()).toContain("The session permission mode update was not confirmed");
+});
+
 test("a gate without arguments shows the input of its call", () => {
   openTranscript().show(
     toolStart("c1", "znv_bash", { command: "rm -r ~" }),
@@ -333,7 +348,10 @@ test("a failed answer can be given again once the reloaded transcript still hold
 test("a status check reports neither an answered request nor an unread transcript as pending", async () => {
   const { host, store, show } = openTranscript({ refreshSession: async () => {} });
   const check = () =>
-    createPermissionHandlers(host).readPermissionStatus?.({ sessionId: "s1", requestId: GATE });
+    createPermissionHandlers(host, () => {}).readPermissionStatus?.({
+      sessionId: "s1",
+      requestId: GATE,
+    });
   const finishLoad = (status: "ready" | "error") =>
     act(() => store.setSessionMessagesLoadState("s1", { status, error: null }));
   show(...ASKED);

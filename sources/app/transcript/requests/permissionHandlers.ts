@@ -5,10 +5,10 @@ import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { SessionMessagesEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE } from "@zanvo/zoda/store/planReviews";
 
-export function createPermissionHandlers({
-  sessions,
-  store,
-}: StandaloneZanvoZodaHost): AgentPermissionActionHandlers {
+export function createPermissionHandlers(
+  { sessions, store }: StandaloneZanvoZodaHost,
+  onModeUnconfirmed: (message: string) => void,
+): AgentPermissionActionHandlers {
   return {
     async approvePermission({ sessionId, requestId, mode, allowedTools, decision }) {
       await sessions.allowPermission(sessionId, requestId, mode, allowedTools, decision);
@@ -22,6 +22,13 @@ export function createPermissionHandlers({
       sessions.denyPermission(sessionId, requestId, mode, allowedTools, decision, reason),
     updateSessionPermissionMode: async ({ sessionId, mode }) =>
       sessions.setPermissionMode(sessionId, mode),
+
+    onError(_action, _error, { stage, message }) {
+      if (stage !== "permission-mode") return;
+      // An approved plan has left its place by now, and with it the footer that would say so.
+      onModeUnconfirmed(message);
+      return false;
+    },
 
     async readPermissionStatus({ sessionId, requestId }) {
       // This reloads the transcript of a busy session in the background.
