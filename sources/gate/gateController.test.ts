@@ -248,6 +248,17 @@ describe("an unlock", () => {
     expect(await device.vault.listProfiles()).toHaveLength(1);
   });
 
+  test("of an account that another window has removed returns to the accounts", async () => {
+    const { device, window, unlock } = await locked(PIN);
+    await device.vault.removeProfile(window.profile("Ada").profileId);
+    await unlock("4071");
+    expect(window.state).toMatchObject({
+      view: "no-profiles",
+      profiles: [],
+      notice: expect.stringContaining("was not found"),
+    });
+  });
+
   test("waits for a local runtime that is still starting", async () => {
     const { window, unlock } = await locked();
     const starting = new Error("The local machine runtime is waking [daemon_starting]");

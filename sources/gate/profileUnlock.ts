@@ -20,6 +20,7 @@ import type {
   AccountSessionSnapshot,
   UnlockedAccountMaterial,
 } from "@zanvo/zoda/accountAgent/workerProtocol";
+import { PROFILE_NOT_FOUND } from "@zanvo/zoda/browserVault/profileRules";
 import type {
   BrowserProfileHeader,
   UnlockedBrowserProfile,
@@ -91,9 +92,18 @@ export async function unlockProfile(
     session.orphanedProfileIds.delete(profile.profileId);
   } catch (failure) {
     if (session.cancelled) return;
+    if (messageOf(failure) === PROFILE_NOT_FOUND) return showAccountsAnew(session, failure);
     if (unlocked && !isServerUnreachedError(failure)) forgetOnboardingComplete();
     showUnlockFailure(session, profile, failure);
   }
+}
+
+/** Another window has removed the profile since this one listed it. */
+async function showAccountsAnew(session: GateSession, failure: unknown): Promise<void> {
+  session.store.setNotice(messageOf(failure));
+  // The new list is shown even when asking the server about its profiles fails.
+  await session.refreshProfiles().catch(() => undefined);
+  if (!session.cancelled) session.showAccounts();
 }
 
 /** Throws the worker's own explanation unless the account is ready. */
