@@ -37,6 +37,12 @@ export function AppLayout(): ReactElement {
   const showsList = isWide || (!showsSession && !showsActivity);
   useSessionRefreshOnPhone(sessionId, showsList);
   const sidePane = { borderColor: border };
+  const activityPane: ViewProps & RefAttributes<View> = {
+    role: "complementary",
+    ref: useFocusRecovery(String(showsActivity)),
+    tabIndex: -1,
+    style: [styles.activity, sidePane, panelFocusStyle],
+  };
   const mainPane: ViewProps & RefAttributes<View> = {
     role: "main",
     ref: useFocusRecovery(`${sessionId} ${showsActivity}`),
@@ -69,12 +75,7 @@ export function AppLayout(): ReactElement {
         </View>
       )}
       {showsActivity && (
-        <View
-          aria-label="Activity"
-          {...(activityCoversSession
-            ? mainPane
-            : { role: "complementary", style: [styles.activity, sidePane] })}
-        >
+        <View aria-label="Activity" {...(activityCoversSession ? mainPane : activityPane)}>
           <ActivityPane />
         </View>
       )}

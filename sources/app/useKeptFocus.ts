@@ -4,12 +4,11 @@ import type { View, ViewProps } from "react-native";
 
 /**
  * An entry that goes away or moves loses the keyboard focus. The view with these props gets it then,
- * so that Tab continues from there; also when the view opens and nothing has the focus. Call this where
- * each change of the entries renders.
+ * so that Tab continues from there. Call this where each change of the entries renders.
  */
 export function useKeptFocus(): ViewProps & RefAttributes<View> {
   const view = useRef<View>(null);
-  const hasFocus = useRef(true);
+  const hasFocus = useRef(false);
   useEffect(() => {
     const document = pageWindow()?.document;
     // React reports no blur for what it takes out of the page itself.
