@@ -360,7 +360,7 @@ test.each(["dark", "light"])("no %s screen has a serious accessibility fault", a
   await send("ask me");
   await shows("I raised a question for you.");
   const toast = page.getByRole("status").filter({ hasText: "Run git status" });
-  await expectAccessible(toast);
+  await expectAccessible(page.getByRole("status").last());
   await toast.getByRole("button", { name: "Open" }).click();
   await expectAccessible(button(page, "Allow"));
   await page.goto(site.pageUrl);
@@ -385,7 +385,7 @@ test("the accessibility checks report a wrong label, faint text and a hidden foc
   ({ page, failures } = await openBrowser(browser, "about:blank"));
   await page.setContent(`<html lang="en"><title>Faults</title><body style="background: #171718">
     <button aria-label="Remove" style="outline: none">Clear all</button>
-    <p style="color: #646467">Excepted only in the activity pane</p>`);
+    <p style="color: #646467">Too faint to read</p>`);
   expect(await seriousViolations(page)).toEqual([
     expect.stringMatching(/^color-contrast/),
     expect.stringMatching(/^label-content-name-mismatch/),

@@ -111,7 +111,7 @@ function ToastCard({
         {title}
       </ControlText>
       {detail ? (
-        <ControlText size={FONT_SIZES.sm} color={palette.muted} numberOfLines={2}>
+        <ControlText size={FONT_SIZES.sm} color={palette.textSubtle} numberOfLines={2}>
           {detail}
         </ControlText>
       ) : null}
