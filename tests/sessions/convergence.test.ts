@@ -25,7 +25,6 @@ const MODES = getZanvoZodaPermissionModes().map(({ key }) => key);
 class Scenario {
   /** By local id, the session that accepted the message. */
   readonly accepted = new Map<string, string>();
-  private readonly changingMode = new Set<string>();
   private readonly random: SeededRandom;
   private messages = 0;
 
@@ -44,7 +43,7 @@ class Scenario {
       [48, (device, id) => this.submit(device, id)],
       [8, ({ sessions, queue }, id) => sessions.sendQueuedMessageNow(id, queue(id)[0]?.id ?? "")],
       [8, ({ sessions }, id) => sessions.patchSessionMetadata(id, { title: `${random.next()}` })],
-      [8, (device, id) => this.changeMode(device, id)],
+      [8, ({ sessions }, id) => sessions.setPermissionMode(id, random.pick(MODES))],
       [6, ({ sessions }, id) => sessions.abortSession(id)],
       [4, ({ sessions }, id) => sessions.refreshSession(id)],
       [4, ({ sessions }) => sessions.refreshSessions()],
@@ -59,18 +58,10 @@ class Scenario {
     for (let step = 0; step < STEPS; step += 1) {
       for (const device of this.devices) device.showAll();
       const device = random.pick(this.devices);
-      const id = random.pick(["sess_none", ...device.state().sessions.keys()]);
+      const id = random.pick(["sess_none", ...device.openIds()]);
       const action = random.pick(weighted);
       yield Promise.allSettled([(async () => device.isLocked() || action(device, id))()]);
     }
-  }
-
-  /** The user has two devices, but changes a mode on one of them at a time. */
-  private async changeMode({ sessions }: ScreenDevice, id: string): Promise<void> {
-    if (this.changingMode.has(id)) return;
-    this.changingMode.add(id);
-    const change = sessions.setPermissionMode(id, this.random.pick(MODES));
-    await change.finally(() => this.changingMode.delete(id));
   }
 
   /** After a failure the user tries once more; the composer then repeats the local id. */
@@ -97,17 +88,28 @@ test.each(SEEDS)(
     const platform = await openPlatform();
     const account = await platform.createAccount();
     for (let count = 0; count < 3; count += 1) await account.startSession();
-    const devices = [await openDevice(platform, account), await openDevice(platform, account)];
+    // An agent is at work in a session that nobody has opened.
+    const closedId = await account.startSession();
+    const open = () => openDevice(platform, account, closedId);
+    const devices = [await open(), await open()];
     const scenario = new Scenario(devices, account, seed);
 
     const faults = injectFaults(platform, seed);
-    const running = [];
+    const running: Promise<unknown>[] = [];
+    const startedAt = Date.now();
     for (const step of scenario.steps()) {
-      running.push(step);
+      const text = `row ${running.length}`;
+      const row = { role: "user", content: { type: "text", text } };
+      running.push(step, account.appendRecords(closedId, [row]));
       await faults.step();
       await vi.advanceTimersByTimeAsync(STEP_MS);
     }
     faults.stop();
+    const seconds = (STEPS * STEP_MS + Date.now() - startedAt) / 1000;
+    const previewReads = platform.requests.filter(({ path }) => path.endsWith(closedId));
+    expect(previewReads.length, "reads for a closed session").toBeLessThan(
+      devices.length * seconds,
+    );
     await Promise.all(running);
     await account.machine.settled();
     await eventually(async () => {
@@ -118,7 +120,7 @@ test.each(SEEDS)(
     // What is shown now must be right without an event that happens to come later.
     platform.interceptEvents(() => undefined);
 
-    const fresh = await openDevice(platform, account);
+    const fresh = await open();
     await fresh.readAll();
     for (const device of devices) {
       await eventually(async () => {

@@ -1,4 +1,4 @@
-/** Whatever request of a change fails, the agent allows no more than the screens say. */
+/** Whatever request of a change fails, the screens show its outcome, and the agent allows no more. */
 import { allowsMore } from "@zanvo/zoda/zodaSessions/models/modeTables";
 import { expect, test, vi } from "vitest";
 import { lostResponse, unavailableResponse } from "../../dev/platform/testing/testPlatform";
@@ -45,20 +45,23 @@ test.each(
       const isBroken = requests > firstBroken && requests <= firstBroken + brokenCount;
       return isBroken ? fault(proceed, client) : proceed();
     });
-    await client.sessions.setPermissionMode(id, to).catch(() => undefined);
+    const hasSucceeded = await client.sessions.setPermissionMode(id, to).then(
+      () => true,
+      () => false,
+    );
     platform.interceptRequests();
 
     const agent = account.machine.agentOf(account.sessions.get(id), account.sessions.queueOf(id));
     const actual = (await agent.permissionMode()) ?? "";
     const fresh = await openDevice();
-    const shown = [client, fresh].flatMap((each) => {
-      const session = each.session(id);
-      return session?.uncertainPermissionMode ? [] : (session?.permissionMode ?? []);
-    });
+    const isOpen = client.session(id) !== undefined;
+    const shown = [client, fresh].map(({ permissionMode }) => permissionMode(id));
     fresh.close();
     client.close();
     const place = `requests ${firstBroken + 1} to ${firstBroken + brokenCount}`;
-    expect([place, shown.filter((mode) => allowsMore(actual, mode))]).toEqual([place, []]);
+    const denied = shown.filter((mode) => mode && allowsMore(actual, mode));
+    expect([place, denied]).toEqual([place, []]);
+    if (isOpen) expect([place, hasSucceeded]).toEqual([place, shown[0] === to]);
     return requests > firstBroken;
   }
 

@@ -1,9 +1,10 @@
 /**
  * Changes a session's permission mode: at the agent, and in the metadata from which screens show it.
  *
- * A change can end between two requests, for want of a connection or because the account was locked.
- * Even then the agent must not allow more than the screens say. So a stricter mode goes to the agent
- * first, and a looser one only once it is stored.
+ * A change can end between two requests, for want of a connection or because the account was locked,
+ * and another device can make one at the same moment. Even then the agent must not allow more than the
+ * screens say. So the agent hears of a stricter mode before it is stored, and of every mode after that;
+ * and whoever has told it one reads afterwards whether a stricter one has been stored meanwhile.
  */
 import type { SessionPermissionOperations } from "@zanvo/zoda/host/hostGroups";
 import type { ReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
@@ -21,7 +22,6 @@ import {
   stillHoldsSession,
 } from "../hostContext";
 import { nothingSentError } from "../syncClient/readContext";
-import { isDecrypted } from "../syncClient/transcripts/transcriptResults";
 import { agentRequest, readAgentVerdict } from "./agentRequests";
 import type { MetadataWrites } from "./metadataWrites";
 
@@ -52,58 +52,54 @@ class ModeChange {
 
   async run(mode: string, requestId?: string): Promise<void> {
     if (!isCurrentOwner(this.context, this.owner)) throw nothingSentError();
-    if (isDecrypted(this.session()) && allowsMore(this.shownMode(), mode)) {
-      await this.tighten(mode, requestId);
-    } else {
-      // The mode may have been changed on another device, and no event has told us yet.
-      await this.context.syncClient?.refreshSession(this.sessionId);
-      const previous = this.shownMode();
-      if (allowsMore(mode, previous)) await this.loosen(previous, mode, requestId);
-      else await this.tighten(mode, requestId);
-      await this.yieldToOtherDevice(mode);
-    }
-    this.show({ permissionMode: mode, uncertainPermissionMode: null });
-  }
-
-  private async tighten(mode: string, requestId?: string): Promise<void> {
+    // The mode may have been changed on another device, and no event has told us yet.
+    await this.refresh();
+    const previous = this.storedMode();
+    const stricter = allowsMore(mode, previous) ? previous : mode;
     try {
-      await this.tellAgent(mode, requestId);
-      if (this.session()?.metadata?.currentOperatingModeZoda !== mode) await this.store(mode);
+      // Nothing is stored for an agent that cannot be reached.
+      await this.tellAgent(stricter);
     } catch (error) {
-      if (!(error instanceof ModeRefusedError)) this.show({ uncertainPermissionMode: mode });
+      const isUnchanged = stricter === previous || error instanceof ModeRefusedError;
+      if (!isUnchanged) this.show({ uncertainPermissionMode: stricter });
       throw error;
     }
-  }
-
-  private async loosen(previous: string, mode: string, requestId?: string): Promise<void> {
-    // Nothing is stored for an agent that cannot be reached.
-    await this.tellAgent(previous);
     try {
-      await this.store(mode);
-      await this.tellAgent(mode, requestId);
+      await this.storeAndTell(mode, requestId);
     } catch (error) {
-      await this.restore(previous);
-      throw error;
+      const isSettled = await this.settleOn(stricter);
+      if (!isSettled || stricter !== mode) throw error;
     }
+    if (this.isHeld() && this.storedMode() !== mode)
+      throw new Error("It was changed on another device meanwhile.");
   }
 
-  /** Takes a looser mode back, which may have arrived although its request failed. */
-  private async restore(previous: string): Promise<void> {
+  private async storeAndTell(mode: string, requestId?: string): Promise<void> {
+    if (this.session()?.metadata?.currentOperatingModeZoda !== mode) await this.store(mode);
+    await this.tellAgent(mode, requestId);
+    await this.followStricterMode(mode);
+    this.show({ permissionMode: this.storedMode(), uncertainPermissionMode: null });
+  }
+
+  /** Ends a failed change, any request of which may have arrived all the same. */
+  private async settleOn(mode: string): Promise<boolean> {
     try {
-      await this.tellAgent(previous);
-      await this.store(previous);
-      this.show({ permissionMode: previous, uncertainPermissionMode: null });
+      await this.tellAgent(mode);
+      await this.refresh();
+      await this.storeAndTell(mode);
+      return true;
     } catch {
-      this.show({ uncertainPermissionMode: previous });
+      this.show({ uncertainPermissionMode: mode });
+      return false;
     }
   }
 
-  /** While our requests were held up, a stricter mode may have been chosen on another device. */
-  private async yieldToOtherDevice(mode: string): Promise<void> {
-    await this.context.syncClient?.refreshSession(this.sessionId).catch(() => null);
-    if (!this.isHeld() || !allowsMore(mode, this.shownMode())) return;
-    await this.tellAgent(this.shownMode());
-    throw new Error("It was changed on another device meanwhile.");
+  private async followStricterMode(told: string): Promise<void> {
+    await this.refresh();
+    const stored = this.storedMode();
+    if (!this.isHeld() || !allowsMore(told, stored)) return;
+    await this.tellAgent(stored);
+    await this.followStricterMode(stored);
   }
 
   private async tellAgent(mode: string, requestId?: string): Promise<void> {
@@ -130,7 +126,11 @@ class ModeChange {
     return this.context.store.getSnapshot().sessions.get(this.sessionId);
   }
 
-  private shownMode(): string {
+  private async refresh(): Promise<void> {
+    await this.context.syncClient?.refreshSession(this.sessionId);
+  }
+
+  private storedMode(): string {
     const session = this.session();
     const metadata = asRecord(session?.metadata);
     return (

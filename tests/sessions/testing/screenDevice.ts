@@ -1,20 +1,22 @@
-/** A device whose user looks at every session of the account at once. */
+/** A device whose user looks at all sessions of the account at once, but for one that stays closed. */
 import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
 import type { TestAccount, TestPlatform } from "../../../dev/platform/testing/testPlatform";
 import { eventually, openClient, type TestClient } from "./testClient";
 
 export type ScreenDevice = Awaited<ReturnType<typeof openDevice>>;
 
-export async function openDevice(platform: TestPlatform, account: TestAccount) {
+export async function openDevice(platform: TestPlatform, account: TestAccount, closedId: string) {
   const client: TestClient = await openClient(platform, account);
   const queues = new Map<string, () => readonly QueuedMessage[]>();
   let isLocked = false;
   const queue = (id: string) => queues.get(id)?.() ?? [];
   const sessionIds = () => [...client.state().sessions.keys()];
 
+  const openIds = () => sessionIds().filter((id) => id !== closedId);
+
   /** Shows the sessions that are new, and presses "Try again" where a transcript failed to load. */
   function showAll(): void {
-    for (const id of sessionIds()) {
+    for (const id of openIds()) {
       const hasFailed = client.state().sessionMessages.get(id)?.loadState.status === "error";
       if (hasFailed || !queues.has(id)) client.sessions.onSessionVisible(id);
       if (queues.has(id)) continue;
@@ -26,11 +28,12 @@ export async function openDevice(platform: TestPlatform, account: TestAccount) {
   return {
     ...client,
     queue,
+    openIds,
     showAll,
 
     async readAll(): Promise<void> {
       showAll();
-      for (const id of sessionIds()) {
+      for (const id of openIds()) {
         await client.show(id);
         await client.sessions.listQueuedMessages(id);
       }
@@ -42,12 +45,6 @@ export async function openDevice(platform: TestPlatform, account: TestAccount) {
       isLocked = true;
       await client.open().catch(() => eventually(() => client.open()));
       isLocked = false;
-    },
-
-    /** Null while the client says that it does not know. */
-    permissionMode(id: string): string | null {
-      const session = client.session(id);
-      return session?.uncertainPermissionMode ? null : (session?.permissionMode ?? null);
     },
 
     /** The local ids of all messages, in the transcripts and in the queues. */

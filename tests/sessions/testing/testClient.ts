@@ -93,6 +93,12 @@ export function createClient(firstAccount: TestAccount, sinks?: SyncNotification
     gates: (sessionId: string) => pendingPermissionGates(messages(sessionId)),
     idle: () => eventually(() => expect(requests.size).toBe(0)),
 
+    /** Null while the client says that it does not know. */
+    permissionMode(sessionId: string): string | null {
+      const session = state().sessions.get(sessionId);
+      return session?.uncertainPermissionMode ? null : (session?.permissionMode ?? null);
+    },
+
     /** With another account of the same server, the host switches in place before this returns. */
     async open(next = account): Promise<void> {
       account = next;
