@@ -2,31 +2,32 @@ import { sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { delay } from "@zanvo/zoda/lib/abort";
 import type { UnknownRecord } from "@zanvo/zoda/lib/records";
 import { reconcileAuthoritativeSessionActivity } from "@zanvo/zoda/projection/turns/turnState";
-import type { Session, SessionRow } from "@zanvo/zoda/records/session";
+import type { Session } from "@zanvo/zoda/records/session";
 import type { ResourceLoadRequest } from "@zanvo/zoda/records/storeSnapshot";
 import type { SyncClientCore } from "../clientCore";
 import type { MessageQueue } from "../outgoing/messageQueue";
 import { type ReadContext, sameReadContext } from "../readContext";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
-import { isDecrypted, TranscriptResults } from "../transcripts/transcriptResults";
+import { TranscriptResults } from "../transcripts/transcriptResults";
 import { hasOpenTurn, type TurnLiveness } from "../transcripts/turnLiveness";
 import { firstText, isRefusal, requireSessionId } from "../wireValues";
 import { NewSessionEchoes } from "./newSessionEchoes";
+import { PreviewRefreshes } from "./previewRefreshes";
 import { SessionReader } from "./sessionReader";
 import { SessionRefreshes } from "./sessionRefreshes";
+import { SessionRowMerge } from "./sessionRowMerge";
 import type { SessionWire } from "./sessionRows";
 
 const SESSION_NOT_FOUND_RETRY_DELAY_MS = 400;
-const PREVIEW_REFRESH_GAP_MS = 1500;
 
 /** Keeps the store's set of sessions in step with the server. */
 export class SessionInventory {
   /** The read context of the last start that completed. */
   sessionInventoryOwner: ReadContext | null = null;
   private readonly sessionRefreshes = new SessionRefreshes();
-  /** The sessions whose previews were refreshed within the gap, and whether they are outdated again. */
-  private readonly freshPreviews = new Map<string, { isOutdated: boolean }>();
+  private readonly previewRefreshes = new PreviewRefreshes();
+  private readonly merge: SessionRowMerge;
   private readonly transcriptResults: TranscriptResults;
   private readonly echoes = new NewSessionEchoes();
   private newSessionListRun: Promise<void> | null = null;
@@ -36,10 +37,11 @@ export class SessionInventory {
     private readonly core: SyncClientCore,
     private readonly cache: TranscriptCache,
     private readonly loader: TranscriptLoader,
-    private readonly liveness: TurnLiveness,
+    liveness: TurnLiveness,
     private readonly queue: MessageQueue,
     private readonly ensureUpdateTransport: () => Promise<void>,
   ) {
+    this.merge = new SessionRowMerge(core, cache, liveness);
     this.transcriptResults = new TranscriptResults(core, liveness);
   }
 
@@ -81,26 +83,18 @@ export class SessionInventory {
     );
   }
 
-  /** An agent at work adds rows many times a second; those within the gap share one more refresh. */
   async refreshSessionPreview(sessionId: string): Promise<void> {
-    const { core, freshPreviews } = this;
-    const running = freshPreviews.get(sessionId);
-    if (running) {
-      running.isOutdated = true;
-      return;
-    }
-    const refresh = { isOutdated: false };
-    freshPreviews.set(sessionId, refresh);
-    setTimeout(() => {
-      if (freshPreviews.get(sessionId) !== refresh) return;
-      freshPreviews.delete(sessionId);
-      if (refresh.isOutdated && !this.cache.isLoaded(sessionId)) {
+    const { core, cache } = this;
+    await this.previewRefreshes.run(
+      sessionId,
+      () => this.refreshSession(sessionId),
+      () => {
+        if (cache.isLoaded(sessionId)) return;
         core.runInBackground("Failed to apply sync update.", () =>
           this.refreshSessionPreview(sessionId),
         );
-      }
-    }, PREVIEW_REFRESH_GAP_MS);
-    await this.refreshSession(sessionId);
+      },
+    );
   }
 
   async handleNewSessionUpdate(body: UnknownRecord): Promise<void> {
@@ -125,62 +119,11 @@ export class SessionInventory {
     return this.newSessionListRun;
   }
 
-  /** Keeps a newer preview in the store, and a loaded transcript's word on a stopped turn. */
-  private preserveCurrentSessionPreview(row: SessionRow): SessionRow {
-    const held = this.core.session(row.id);
-    const { lastTurnStopped: _outdated, ...rest } = row;
-    if (held && (held.lastMessageAt ?? 0) > (row.lastMessageAt ?? 0)) {
-      const { lastMessageAt, lastMessagePreview } = held;
-      return { ...rest, lastMessageAt, lastMessagePreview };
-    }
-    return this.cache.isLoaded(row.id) ? rest : row;
-  }
-
   reset(): void {
     this.sessionInventoryOwner = null;
     this.sessionRefreshes.clear();
-    this.freshPreviews.clear();
+    this.previewRefreshes.clear();
     this.echoes.clear();
-  }
-
-  /**
-   * A loaded transcript has put its usage and the outcome of its turn into the record, and its command
-   * runtime and provider status into the metadata. A server row lacks them.
-   */
-  private preserveTranscriptState(session: Session): SessionRow {
-    const row = this.preserveCurrentSessionPreview(session);
-    const held = this.core.session(session.id);
-    if (!held || !this.cache.isLoaded(session.id)) return row;
-    const { metadata, metadataVersion, latestUsage, attention } = held;
-    return {
-      ...row,
-      ...(attention && !row.attention && { attention }),
-      ...(latestUsage && { latestUsage }),
-      ...(metadata && metadataVersion === session.metadataVersion && { metadata }),
-    };
-  }
-
-  /** What a read of these rows may write to the store. */
-  private rowsToApply(sessions: readonly Session[]): SessionRow[] {
-    this.discardEarlyTranscripts(sessions);
-    for (const { id, activeAt } of sessions) {
-      if (activeAt > (this.core.session(id)?.activeAt ?? 0)) this.liveness.noteRunnerActivity(id);
-    }
-    return sessions.map((session) => this.preserveTranscriptState(session));
-  }
-
-  /**
-   * A key opens before its row reaches the store. A transcript built in between lacks the row's fork
-   * fence and has not reported to its metadata, so it is queued to load again.
-   */
-  private discardEarlyTranscripts(rows: readonly Session[]): void {
-    const { core, cache } = this;
-    for (const { id, copiedHistoryFence } of rows) {
-      const isBuilt = cache.isLoaded(id) || (copiedHistoryFence && cache.loadingMessages.has(id));
-      if (!isBuilt || isDecrypted(core.session(id))) continue;
-      cache.invalidateTranscriptCache(id, false);
-      cache.pendingMessageLoads.add(id);
-    }
   }
 
   private async runStart(context: ReadContext): Promise<boolean> {
@@ -232,7 +175,7 @@ export class SessionInventory {
       this.cache.handOverTranscripts(listed);
     }
     const current = reader.withoutOutdated(sessions);
-    const rows = this.rowsToApply(
+    const rows = this.merge.rowsToApply(
       current.map((session) =>
         hasOpenTurn(core.session(session.id))
           ? reconcileAuthoritativeSessionActivity(session)
@@ -287,7 +230,7 @@ export class SessionInventory {
     const current = reader.withoutOutdated(sessions).map(reconcileAuthoritativeSessionActivity);
     if (current.length === 0 || !reader.isCurrent()) return null;
 
-    core.applySessionRows(this.rowsToApply(current), context);
+    core.applySessionRows(this.merge.rowsToApply(current), context);
     if (core.sessionKey(sessionId) && !reader.wasHeld(sessionId)) this.echoes.expect();
     this.reconcileTranscripts(wires, context);
     this.readWhatAwaitedKeys();
@@ -324,7 +267,7 @@ export class SessionInventory {
     const wires = await reader.fetchList();
     const sessions = await reader.decryptList(wires.filter(({ id }) => !core.session(id)));
     if (sessions.length === 0 || !reader.isCurrent()) return;
-    core.applySessionRows(this.rowsToApply(reader.withoutOutdated(sessions)), context);
+    core.applySessionRows(this.merge.rowsToApply(reader.withoutOutdated(sessions)), context);
     this.readWhatAwaitedKeys();
   }
 
