@@ -80,7 +80,8 @@ export class TranscriptCache {
       const entry = this.core.state.sessionMessages.get(sessionId);
       return entry?.loadState.status === "error" || hydration.maxSeq < newestSeq;
     }
-    return this.visibleTranscriptSessions.has(sessionId) && !this.loadingMessages.has(sessionId);
+    const isLoading = this.loadingMessages.get(sessionId)?.invalidated === false;
+    return this.visibleTranscriptSessions.has(sessionId) && !isLoading;
   }
 
   /** The sessions whose transcripts are loaded, loading or waiting to load. */

@@ -169,6 +169,21 @@ test.each(["start", "refreshSession"] as const)(
   },
 );
 
+test("a shown transcript that was released during a load comes back with the next refresh", async () => {
+  const { client, server, texts } = await startTestSyncClient();
+  server.append(SESSION, agentText("one"));
+  await client.loadMessages(SESSION);
+  client.markSessionVisible(SESSION);
+  const release = server.holdNext(PAGE);
+  void client.loadMessages(SESSION, FORCE);
+  await advance();
+  client.releaseSession(SESSION);
+  await client.refreshSession(SESSION);
+  release();
+  await advance(1000);
+  expect(texts()).toEqual(["one"]);
+});
+
 test("a failed reload is retried until it brings the rows", async () => {
   const { client, server, hub, texts, transcript } = await startTestSyncClient();
   await client.loadMessages(SESSION);
