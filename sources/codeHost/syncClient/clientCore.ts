@@ -2,6 +2,7 @@ import type { Encryption, SessionEncryption } from "@zanvo/sync";
 import { delay } from "@zanvo/zoda/lib/abort";
 import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { ZanvoZodaStoreSnapshot } from "@zanvo/zoda/records/storeSnapshot";
+import { NewsOrder } from "./newsOrder";
 import {
   nothingSentError,
   type ReadContext,
@@ -29,6 +30,8 @@ interface InFlight<Result> {
  */
 export class SyncClientCore {
   readonly deletedSessions = new DeletedSessions();
+  /** Of the sessions' archived flags and attention marks. */
+  readonly flagNews = new NewsOrder();
   readonly readRetries = new ReadRetries(() => this.captureReadContext());
   startInFlight: InFlight<boolean> | null = null;
   private owned: { readonly encryption: Encryption; readonly owner: ReadContext } | null = null;

@@ -49,6 +49,7 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
     realtime.stopUpdateTransport();
     core.resetEncryption();
     core.deletedSessions.clear();
+    core.flagNews.clear();
     sessions.reset();
     activity.reset();
     cache.reset();

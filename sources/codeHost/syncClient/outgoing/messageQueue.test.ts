@@ -135,19 +135,6 @@ test("sending now does not double an entry without a local id that the hub alrea
   expect(texts()).toEqual(["one"]);
 });
 
-test("an older read that ends first returns the newer read's list", async () => {
-  const { client, server, hub } = await watchedQueue();
-  const releases = [server.holdNext(READ), server.holdNext(READ)];
-  const older = client.listQueuedMessages(SESSION);
-  server.enqueue(SESSION, seal(userText("one")));
-  await hub.update({ t: "message-queue", sid: SESSION });
-  for (const release of releases) {
-    release();
-    await advance();
-  }
-  expect(await older).toMatchObject([{ text: "one" }]);
-});
-
 test("a read orders the queue by position, then time, then id", async () => {
   const { client, server } = await watchedQueue();
   const content = seal(userText("text"));

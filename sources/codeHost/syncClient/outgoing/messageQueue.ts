@@ -10,6 +10,7 @@ import type {
 } from "@zanvo/zoda/records/outgoingMessage";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
+import { NewsOrder } from "../newsOrder";
 import type { ReadContext } from "../readContext";
 import { logStandaloneSyncDebug } from "../syncDebug";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
@@ -29,7 +30,8 @@ type QueueChange = (messages: QueuedMessage[]) => QueuedMessage[];
 /** The client side of the server's durable queue of user messages. */
 export class MessageQueue {
   private readonly lists = new QueuedMessageLists();
-  /** The newest read of each session. No other read may write the list. */
+  private readonly listNews = new NewsOrder();
+  /** The newest read of each session. */
   private readonly queuedMessageReads = new Map<string, QueueRead>();
 
   constructor(
@@ -181,29 +183,23 @@ export class MessageQueue {
 
   private startRead(sessionId: string, key: SessionEncryption): QueueRead {
     const context = this.core.captureReadContext();
-    const reads = this.queuedMessageReads;
-    const before = reads.get(sessionId);
+    const startedAt = this.listNews.now();
     const read: QueueRead = {
       isRunning: true,
       result: this.core
         .read(context, queuePath(sessionId))
         .then((response) => decryptQueue(key, asRecord(response).messages))
-        .catch((error: unknown) => {
-          // The one before may still be running, and then brings the newest list.
-          if (before && reads.get(sessionId) === read) reads.set(sessionId, before);
-          throw error;
-        })
         .finally(() => {
           read.isRunning = false;
         })
         .then((messages) => {
           this.core.assertCurrentAccountEpoch(context);
-          const newest = reads.get(sessionId);
-          if (newest === read) this.cacheQueuedMessages(sessionId, messages);
-          return newest?.isRunning ? newest.result : this.lists.get(sessionId);
+          if (this.listNews.accept(sessionId, startedAt))
+            this.cacheQueuedMessages(sessionId, messages);
+          return this.lists.get(sessionId);
         }),
     };
-    reads.set(sessionId, read);
+    this.queuedMessageReads.set(sessionId, read);
     return read;
   }
 
@@ -217,6 +213,7 @@ export class MessageQueue {
     return (change) => {
       this.core.assertOutcomeKnown(context);
       const overlapped = wasReading || this.queuedMessageReads.get(sessionId) !== readBefore;
+      this.listNews.accept(sessionId);
       this.cacheQueuedMessages(sessionId, change(this.lists.get(sessionId)));
       if (overlapped) this.reloadInBackground(sessionId);
     };

@@ -67,6 +67,25 @@ test("a list that was under way undoes no deletion, creation or archiving", asyn
   expect(session()?.archived).toBe(true);
 });
 
+test.each([LIST, REFRESH])(
+  "a response to %s that tells of a state which has ended since does not bring it back",
+  async (read) => {
+    const before = { archived: false, active: false, activeAt: 1 };
+    const { client, server, hub, session } = await startTestSyncClient(before);
+    server.changeSession(SESSION, { archived: true, active: true, activeAt: 2 });
+    const release = server.holdNext(read);
+    const reading = read === LIST ? client.start() : client.refreshSession(SESSION);
+    await advance();
+    for (const [activeAt, isOn] of [true, false].entries()) {
+      await hub.update({ t: "update-session", id: SESSION, archived: isOn });
+      await hub.ephemeral({ type: "activity", id: SESSION, active: isOn, activeAt: activeAt + 2 });
+    }
+    release();
+    await reading;
+    expect(session()).toMatchObject({ archived: false, active: false });
+  },
+);
+
 test("a list keeps a newer preview and ends the open turn of an inactive session", async () => {
   const { client, server, store, session } = await startTestSyncClient();
   await client.sendMessage(SESSION, "hello");

@@ -77,6 +77,7 @@ export class SessionPatches {
       ...("attention" in body && { attention: normalizeAttention(body.attention) }),
       ...(typeof body.archived === "boolean" && { archived: body.archived }),
     };
+    for (const flag of Object.keys(plain)) core.flagNews.accept(`${flag} ${sessionId}`);
     core.applySessionUpdates([{ id: sessionId, ...plain }], context);
     core.applySessionUpdates([await decryptVersionedFields(key, body)], context);
   }

@@ -26,6 +26,7 @@ const MAX_CONCURRENT_ROWS = 6;
 export class SessionReader {
   private readonly heldBefore: ReadonlyMap<string, Session>;
   private readonly wasForgotten: (sessionId: string) => boolean;
+  private readonly startedAt: number;
 
   constructor(
     private readonly core: SyncClientCore,
@@ -34,6 +35,7 @@ export class SessionReader {
   ) {
     this.heldBefore = core.state.sessions;
     this.wasForgotten = core.deletedSessions.watch();
+    this.startedAt = core.flagNews.now();
   }
 
   /** False once the account has changed or the client has stopped. */
@@ -90,8 +92,22 @@ export class SessionReader {
       .filter(({ id }) => !this.wasDeleted(id))
       .map((row) => {
         const held = this.core.session(row.id);
-        return held ? withChangesSince(this.heldBefore.get(row.id), held, row) : row;
+        return held ? { ...row, ...this.toldSince(held, row) } : row;
       });
+  }
+
+  /** What events have told of the session since the read began, and its row does not know. */
+  private toldSince(held: Session, row: Session): Partial<Session> {
+    const { id, activeAt } = held;
+    const isOutdated = (flag: string): boolean =>
+      !this.core.flagNews.accept(`${flag} ${id}`, this.startedAt);
+    const hasNewerActivity =
+      activeAt !== this.heldBefore.get(id)?.activeAt && activeAt > row.activeAt;
+    return {
+      ...(isOutdated("archived") && { archived: held.archived }),
+      ...(isOutdated("attention") && { attention: held.attention }),
+      ...(hasNewerActivity && activityOf(held)),
+    };
   }
 
   private async openKey({ id, dataEncryptionKey }: SessionWire): Promise<void> {
@@ -110,19 +126,7 @@ export class SessionReader {
   }
 }
 
-/** These fields carry no version, so the store cannot tell that the row is older than an event. */
-function withChangesSince(before: Session | undefined, held: Session, row: Session): Session {
-  const { archived, attention, active, runnerAttached, presence, activeAt, thinking, thinkingAt } =
-    held;
-  // A heartbeat alone moves only the time, and a transcript load only the state.
-  const hasNewerActivity =
-    (active !== before?.active || thinking !== before.thinking) &&
-    activeAt !== before?.activeAt &&
-    activeAt > row.activeAt;
-  return {
-    ...row,
-    ...(archived !== undefined && archived !== before?.archived && { archived }),
-    ...(before && (attention ?? null) !== (before.attention ?? null) && { attention }),
-    ...(hasNewerActivity && { active, runnerAttached, presence, activeAt, thinking, thinkingAt }),
-  };
+function activityOf(session: Session): Partial<Session> {
+  const { active, runnerAttached, presence, activeAt, thinking, thinkingAt } = session;
+  return { active, runnerAttached, presence, activeAt, thinking, thinkingAt };
 }
