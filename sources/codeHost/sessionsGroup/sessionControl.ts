@@ -100,6 +100,8 @@ export function createSessionControl(
       if (!stillHoldsSession(context, sessionId, owner)) return;
       if (archived) syncClient?.releaseSession(sessionId);
       store.getSnapshot().setSessionArchived(sessionId, archived);
+      // Another device may have changed it since. A read that fails is repeated.
+      syncClient?.refreshSession(sessionId).catch(() => undefined);
     },
   };
 }
