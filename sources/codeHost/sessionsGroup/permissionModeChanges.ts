@@ -39,6 +39,10 @@ export function createPermissionModeChanges(
   };
 }
 
+function stricterOf(mode: string, other: string): string {
+  return allowsMore(mode, other) ? other : mode;
+}
+
 class ModeChange {
   private readonly owner: ReadOwnerScope;
 
@@ -51,11 +55,10 @@ class ModeChange {
   }
 
   async run(mode: string, requestId?: string): Promise<void> {
-    if (!isCurrentOwner(this.context, this.owner)) throw nothingSentError();
     // The mode may have been changed on another device, and no event has told us yet.
     await this.refresh();
     const previous = this.storedMode();
-    const stricter = allowsMore(mode, previous) ? previous : mode;
+    const stricter = stricterOf(mode, previous);
     try {
       // Nothing is stored for an agent that cannot be reached.
       await this.tellAgent(stricter);
@@ -84,9 +87,10 @@ class ModeChange {
   /** Ends a failed change, any request of which may have arrived all the same. */
   private async settleOn(mode: string): Promise<boolean> {
     try {
-      await this.tellAgent(mode);
       await this.refresh();
-      await this.storeAndTell(mode);
+      const stricter = stricterOf(mode, this.storedMode());
+      await this.tellAgent(stricter);
+      await this.storeAndTell(stricter);
       return true;
     } catch {
       this.show({ uncertainPermissionMode: mode });
@@ -104,7 +108,7 @@ class ModeChange {
 
   private async tellAgent(mode: string, requestId?: string): Promise<void> {
     const { context } = this;
-    if (!isCurrentOwner(context, this.owner)) throw nothingSentError();
+    this.assertOwner();
     if (!context.serverPersistence) return;
     const fields = { mode, request_id: requestId || undefined };
     const request = agentRequest(context, this.sessionId, "permission-mode", fields);
@@ -127,6 +131,7 @@ class ModeChange {
   }
 
   private async refresh(): Promise<void> {
+    this.assertOwner();
     await this.context.syncClient?.refreshSession(this.sessionId);
   }
 
@@ -138,6 +143,10 @@ class ModeChange {
       session?.permissionMode ??
       getDefaultPermissionModeKey(textOf(metadata, "flavor"))
     );
+  }
+
+  private assertOwner(): void {
+    if (!isCurrentOwner(this.context, this.owner)) throw nothingSentError();
   }
 
   private isHeld(): boolean {
