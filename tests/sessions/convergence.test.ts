@@ -17,11 +17,13 @@ import { eventually, openPlatform, PATIENCE_MS } from "./testing/testClient";
 
 const SEEDS = process.env.SEED?.split(",").map(Number) ?? [1, 2, 3];
 const STEPS = 300;
+/** What the last steps have caused meets faults as well. */
+const QUIET_STEPS = 15;
 const STEP_MS = 100;
 const MAX_SESSIONS = 5;
 const MODES = getZanvoZodaPermissionModes().map(({ key }) => key);
 
-/** A user with two devices. */
+/** A user with two devices, and an agent at work in a session that neither has opened. */
 class Scenario {
   /** By local id, the session that accepted the message. */
   readonly accepted = new Map<string, string>();
@@ -31,6 +33,7 @@ class Scenario {
   constructor(
     private readonly devices: readonly ScreenDevice[],
     private readonly account: TestAccount,
+    private readonly closedId: string,
     seed: number,
   ) {
     this.random = seededRandom(seed);
@@ -38,16 +41,16 @@ class Scenario {
 
   /** Failures are expected here; only what was reported as accepted is held against the client. */
   *steps(): Generator<Promise<unknown>> {
-    const { account, random } = this;
+    const { account, closedId, random } = this;
     const actions: [weight: number, (device: ScreenDevice, id: string) => unknown][] = [
       [48, (device, id) => this.submit(device, id)],
       [8, ({ sessions, queue }, id) => sessions.sendQueuedMessageNow(id, queue(id)[0]?.id ?? "")],
       [8, ({ sessions }, id) => sessions.patchSessionMetadata(id, { title: `${random.next()}` })],
-      [8, ({ sessions }, id) => sessions.setPermissionMode(id, random.pick(MODES))],
+      [8, (device, id) => device.changeMode(id, random.pick(MODES))],
       [6, ({ sessions }, id) => sessions.abortSession(id)],
       [4, ({ sessions }, id) => sessions.refreshSession(id)],
       [4, ({ sessions }) => sessions.refreshSessions()],
-      [3, ({ session }, id) => account.sessions.get(id).setArchived(!session(id)?.archived)],
+      [3, ({ sessions, session }, id) => sessions.archiveSession(id, !session(id)?.archived)],
       [8, () => account.sessions.list().length < MAX_SESSIONS && account.startSession()],
       [2, ({ sessions }, id) => sessions.deleteSession(id)],
       [2, (device) => device.lockAndUnlock()],
@@ -60,14 +63,24 @@ class Scenario {
       const device = random.pick(this.devices);
       const id = random.pick(["sess_none", ...device.openIds()]);
       const action = random.pick(weighted);
-      yield Promise.allSettled([(async () => device.isLocked() || action(device, id))()]);
+      const row = { role: "user", content: { type: "text", text: `row ${step}` } };
+      yield Promise.all([
+        account.appendRecords(closedId, [row]),
+        Promise.allSettled([(async () => device.isLocked() || action(device, id))()]),
+      ]);
     }
+    const device = random.pick(this.devices);
+    for (const id of device.openIds()) {
+      // The user has changed his mind: the response to the stop can come late, in the next turn.
+      yield Promise.allSettled([device.sessions.abortSession(id), this.submit(device, id, "wait")]);
+    }
+    for (let step = 0; step < QUIET_STEPS; step += 1) yield Promise.resolve();
   }
 
   /** After a failure the user tries once more; the composer then repeats the local id. */
-  private async submit({ sessions }: ScreenDevice, id: string): Promise<void> {
+  private async submit({ sessions }: ScreenDevice, id: string, request?: string): Promise<void> {
     const localId = `local_${++this.messages}`;
-    const text = this.random.below(12) === 0 ? "wait" : `echo ${localId}`;
+    const text = request ?? (this.random.below(12) === 0 ? "wait" : `echo ${localId}`);
     const write = (options: UserMessageOptions): Promise<unknown> =>
       this.random.below(3) === 0
         ? sessions.queueMessage(id, text, options)
@@ -88,19 +101,16 @@ test.each(SEEDS)(
     const platform = await openPlatform();
     const account = await platform.createAccount();
     for (let count = 0; count < 3; count += 1) await account.startSession();
-    // An agent is at work in a session that nobody has opened.
     const closedId = await account.startSession();
     const open = () => openDevice(platform, account, closedId);
     const devices = [await open(), await open()];
-    const scenario = new Scenario(devices, account, seed);
+    const scenario = new Scenario(devices, account, closedId, seed);
 
     const faults = injectFaults(platform, seed);
     const running: Promise<unknown>[] = [];
     const startedAt = Date.now();
     for (const step of scenario.steps()) {
-      const text = `row ${running.length}`;
-      const row = { role: "user", content: { type: "text", text } };
-      running.push(step, account.appendRecords(closedId, [row]));
+      running.push(step);
       await faults.step();
       await vi.advanceTimersByTimeAsync(STEP_MS);
     }

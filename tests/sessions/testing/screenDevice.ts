@@ -8,6 +8,7 @@ export type ScreenDevice = Awaited<ReturnType<typeof openDevice>>;
 export async function openDevice(platform: TestPlatform, account: TestAccount, closedId: string) {
   const client: TestClient = await openClient(platform, account);
   const queues = new Map<string, () => readonly QueuedMessage[]>();
+  const modeChanges: Promise<void>[] = [];
   let isLocked = false;
   const queue = (id: string) => queues.get(id)?.() ?? [];
   const sessionIds = () => [...client.state().sessions.keys()];
@@ -40,9 +41,17 @@ export async function openDevice(platform: TestPlatform, account: TestAccount, c
     },
 
     isLocked: () => isLocked,
+    changeMode(id: string, mode: string): Promise<void> {
+      const change = client.sessions.setPermissionMode(id, mode);
+      modeChanges.push(change);
+      return change;
+    },
+
     async lockAndUnlock(): Promise<void> {
-      queues.clear();
       isLocked = true;
+      // A device that is locked during a change cannot see what another one chooses in that moment.
+      await Promise.allSettled(modeChanges);
+      queues.clear();
       await client.open().catch(() => eventually(() => client.open()));
       isLocked = false;
     },
