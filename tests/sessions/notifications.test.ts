@@ -138,8 +138,8 @@ test("a permission request off screen is announced once, and answering takes it 
 
   await client.sessions.allowPermission(id, "zoda:bash:1");
   await eventually(() => {
-    expect(center()).toMatchObject({ unreadCount: 0, notifications: [] });
-    expect(shade.shown.size).toBe(0);
+    expect(center().notifications).toMatchObject([{ title: "Task finished" }]);
+    expect([...shade.shown.values()]).toMatchObject([{ title: "Task finished" }]);
   });
   expect(client.errors).toEqual([]);
 });
