@@ -71,3 +71,24 @@ test.each(
     expect(firstBroken).toBeGreaterThan(1);
   }
 });
+
+test("no message on its way or in the queue brings back the looser mode", async () => {
+  const platform = await openPlatform();
+  const account = await platform.createAccount();
+  const id = await account.startSession({ permission_mode: "bypassPermissions" });
+  const client = createClient(account);
+  await client.open();
+  await client.show(id);
+  const queue = client.watchQueue(id);
+  await client.sessions.sendMessage(id, "wait");
+  await client.sessions.queueMessage(id, "echo queued");
+
+  const change = client.sessions.setPermissionMode(id, "ask");
+  await client.sessions.queueMessage(id, "echo hurried");
+  await change;
+  await client.idle();
+  expect(queue().map(({ text, meta }) => [text, meta.permissionMode])).toEqual([
+    ["echo queued", "ask"],
+    ["echo hurried", "ask"],
+  ]);
+});

@@ -15,27 +15,38 @@ const MAX_ATTEMPTS = 3;
 
 export interface MetadataWrites {
   patchSessionMetadata(sessionId: string, patch: UnknownRecord): Promise<void>;
-  /** Waits for the latest write that can change how a message is run, and rejects as it does. */
+  /** Makes messages wait for a change of how they are run. Settles as the change does. */
+  holdMessages(sessionId: string, change: Promise<void>): Promise<void>;
+  /** Waits until no such change is under way, and rejects as the latest one does. */
   waitForSessionMetadataWrites(sessionId: string): Promise<void>;
 }
 
 export function createMetadataWrites(context: HostContext): MetadataWrites {
   const enqueue = createKeyedQueue<string>();
-  const blockingWrites = new Map<string, Promise<void>>();
+  const changes = new Map<string, Promise<unknown>>();
+
+  function holdMessages(sessionId: string, change: Promise<void>): Promise<void> {
+    // A change of the permission mode writes metadata on its way, and goes on after that.
+    const earlier = changes.get(sessionId)?.catch(() => undefined);
+    const latest = Promise.all([change, earlier]);
+    changes.set(sessionId, latest);
+    const forget = (): void => {
+      if (changes.get(sessionId) === latest) changes.delete(sessionId);
+    };
+    latest.then(forget, forget);
+    return change;
+  }
+
   return {
-    async patchSessionMetadata(sessionId, patch) {
+    patchSessionMetadata(sessionId, patch) {
       const owner = context.readCurrentOwnerScope();
       const write = enqueue(sessionId, () => writeMetadata(context, owner, sessionId, patch));
-      if (Object.keys(patch).some((key) => key !== "title" && key !== "models"))
-        blockingWrites.set(sessionId, write);
-      try {
-        await write;
-      } finally {
-        if (blockingWrites.get(sessionId) === write) blockingWrites.delete(sessionId);
-      }
+      const isHarmless = Object.keys(patch).every((key) => key === "title" || key === "models");
+      return isHarmless ? write : holdMessages(sessionId, write);
     },
+    holdMessages,
     async waitForSessionMetadataWrites(sessionId) {
-      await blockingWrites.get(sessionId);
+      await changes.get(sessionId);
     },
   };
 }

@@ -35,7 +35,10 @@ export function createPermissionModeChanges(
   const enqueue = createKeyedQueue<string>();
   return (sessionId, mode, requestId) => {
     const change = new ModeChange(context, metadata, sessionId);
-    return enqueue(sessionId, () => change.run(mode, requestId));
+    return metadata.holdMessages(
+      sessionId,
+      enqueue(sessionId, () => change.run(mode, requestId)),
+    );
   };
 }
 
@@ -81,6 +84,7 @@ class ModeChange {
     if (this.session()?.metadata?.currentOperatingModeZoda !== mode) await this.store(mode);
     await this.tellAgent(mode, requestId);
     await this.followStricterMode(mode);
+    await this.tightenQueue();
     this.show({ permissionMode: this.storedMode(), uncertainPermissionMode: null });
   }
 
@@ -96,6 +100,14 @@ class ModeChange {
       this.show({ uncertainPermissionMode: mode });
       return false;
     }
+  }
+
+  /** The agent is in the right mode already, so a failure is only repeated in the background. */
+  private async tightenQueue(): Promise<void> {
+    const { syncClient } = this.context;
+    await syncClient
+      ?.tightenQueuedMessages(this.sessionId, this.storedMode())
+      .catch(() => undefined);
   }
 
   private async followStricterMode(told: string): Promise<void> {

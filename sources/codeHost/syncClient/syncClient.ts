@@ -86,6 +86,7 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
     subscribeQueuedMessages: queue.subscribeQueuedMessages.bind(queue),
     queueMessage: sends.queueMessage.bind(sends),
     updateQueuedMessage: queue.updateQueuedMessage.bind(queue),
+    tightenQueuedMessages: queue.tightenQueuedMessages.bind(queue),
     deleteQueuedMessage: queue.deleteQueuedMessage.bind(queue),
     sendQueuedMessageNow: queue.sendQueuedMessageNow.bind(queue),
     forkConversation: forks.forkConversation.bind(forks),

@@ -57,6 +57,8 @@ export interface StandaloneSyncClient extends QueuedMessageOperations {
   stop(): void;
   /** Null when the account changed, has no key, or the session was deleted meanwhile. */
   refreshSession(sessionId: string): Promise<Session | null>;
+  /** Lets no waiting message allow the agent more than the mode does. */
+  tightenQueuedMessages(sessionId: string, mode: string): Promise<void>;
   forgetDeletedSession(sessionId: string): void;
   hasKey(sessionId: string): boolean;
   /** False on a version conflict. Sends nothing without the session's key: check `hasKey` first. */

@@ -1,6 +1,6 @@
 import type { SessionEncryption } from "@zanvo/sync";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
-import { asRecord, recordOrNull } from "@zanvo/zoda/lib/records";
+import { asRecord, recordOrNull, textOf } from "@zanvo/zoda/lib/records";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
 import type {
   QueuedMessage,
@@ -9,6 +9,7 @@ import type {
   UserMessageOptions,
 } from "@zanvo/zoda/records/outgoingMessage";
 import type { Session } from "@zanvo/zoda/records/session";
+import { allowsMore } from "@zanvo/zoda/zodaSessions/models/modeTables";
 import type { SyncClientCore } from "../clientCore";
 import { NewsOrder } from "../newsOrder";
 import type { ReadContext } from "../readContext";
@@ -130,6 +131,20 @@ export class MessageQueue {
     );
     if (!updated) throw new Error("Updated queued message disappeared during reconciliation.");
     return updated;
+  }
+
+  /** Each waiting message carries a mode of its own, and would loosen a stricter one that was chosen since. */
+  async tightenQueuedMessages(sessionId: string, mode: string): Promise<void> {
+    const tighten = async (): Promise<void> => {
+      const messages = await this.listQueuedMessages(sessionId, { fresh: true });
+      for (const { id, text, meta, version } of messages) {
+        if (!allowsMore(textOf(meta, "permissionMode") ?? mode, mode)) continue;
+        const stricter = { ...meta, permissionMode: mode };
+        await this.updateQueuedMessage(sessionId, id, text, { version, meta: stricter });
+      }
+    };
+    const repeat = (): Promise<void> => this.tightenQueuedMessages(sessionId, mode);
+    await this.core.readRetries.run(`queued modes ${sessionId}`, tighten, repeat);
   }
 
   async deleteQueuedMessage(
