@@ -300,6 +300,7 @@ test("the whole way works by keyboard alone, and every stop shows its focus", as
   await press(button(page, "Stop generating"));
   await shows("Turn stopped before finishing.");
   await press(button(page, "Send now: ask me"));
+  await composer().and(page.locator(":focus")).waitFor();
   await press(button(page, /^Activity, /));
   await press(button(page, /Yes, approve/));
   await page.getByText("Chose approve").waitFor();

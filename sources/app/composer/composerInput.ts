@@ -13,6 +13,17 @@ export function useComposerInput(): RefObject<MultiTextInputHandle | null> {
   return useContext(ComposerInputContext);
 }
 
+/**
+ * For a press on a button that is about to be disabled or removed, and would take the keyboard focus
+ * along. On the phone, focusing would open the keyboard.
+ */
+export function useComposerFocus(): () => void {
+  const input = useComposerInput();
+  return () => {
+    if (clientTarget() !== "phone") input.current?.focus();
+  };
+}
+
 /** A touch keyboard covers half of the screen when a field gets the focus, and has no Shift+Enter. */
 export function hasTouchKeyboard(): boolean {
   return clientTarget() === "phone" || hasCoarsePointer();

@@ -12,6 +12,7 @@ import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useCallback, useEffect, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { useIsConnectionLost } from "../connectionNotice";
+import { useComposerFocus } from "./composerInput";
 import type { Attempt } from "./useFailureNotice";
 
 const log = createLog("composer");
@@ -76,11 +77,13 @@ function QueueRow({
 }: QueueProps & { message: QueuedMessage }) {
   const { sessions } = useZanvoZodaHost();
   const palette = useZodaTheme();
+  const keepKeyboardFocus = useComposerFocus();
   const [busy, setBusy] = useState(false);
   const { id, version, displayText: text = message.text } = message;
   const name = cutText(text, 60);
 
   const run = (done: string, action: () => Promise<void>) => async () => {
+    keepKeyboardFocus();
     setBusy(true);
     await attempt("The queued message", done, action);
     setBusy(false);

@@ -9,7 +9,6 @@ import {
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession, useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
 import { definedFields } from "@zanvo/zoda/lib/records";
-import { clientTarget } from "@zanvo/zoda/platform/target";
 import type { Session } from "@zanvo/zoda/records/session";
 import { ControlSpinner, ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
@@ -26,7 +25,7 @@ import { StyleSheet, View } from "react-native";
 import { isNewSession } from "../sessions/sessionName";
 import { TRANSCRIPT_MAX_WIDTH } from "../transcript/transcriptContext";
 import { popoverPickerAdapter } from "./composerHosts";
-import { hasTouchKeyboard, useComposerInput } from "./composerInput";
+import { hasTouchKeyboard, useComposerFocus, useComposerInput } from "./composerInput";
 import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
 import { QueuedMessages } from "./queuedMessages";
 import { UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
@@ -66,6 +65,7 @@ function Composer({
   const { id } = session;
   const host = useZanvoZodaHost();
   const input = useComposerInput();
+  const keepKeyboardFocus = useComposerFocus();
   const draft = useComposerDraft(draftName);
   const [notice, attempt, withdraw] = useFailureNotice();
   const pickers = useSessionPickers(session, changeSetting);
@@ -91,11 +91,6 @@ function Composer({
     const hasFailed = notice !== null || draft.unansweredId !== null;
     if (hasText && !hasFailed) void sendAsPreferred();
   });
-
-  /** The pressed button is about to be disabled. On the phone, focusing would open the keyboard. */
-  function keepKeyboardFocus(): void {
-    if (clientTarget() !== "phone") input.current?.focus();
-  }
 
   /** A message carries the settings that are shown, so none is sent while they are changing. */
   async function changeSetting(...change: Parameters<Attempt>): Promise<void> {

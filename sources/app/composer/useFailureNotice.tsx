@@ -2,6 +2,7 @@ import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactNode, useState } from "react";
 import { View } from "react-native";
 import { describeFailure, notDone } from "../describeFailure";
+import { useComposerFocus } from "./composerInput";
 
 /** Runs an action and shows its failure as "<subject> was not <done>." Never rejects. */
 export type Attempt = (
@@ -25,6 +26,7 @@ export function useFailureNotice(): readonly [
   attempt: Attempt,
   withdraw: (subject: string) => void,
 ] {
+  const keepKeyboardFocus = useComposerFocus();
   const [failure, setFailure] = useState<Failure | null>(null);
 
   const attempt: Attempt = async (subject, done, action) => {
@@ -37,7 +39,10 @@ export function useFailureNotice(): readonly [
     }
   };
 
-  const dismiss = <Button label="Dismiss" size="sm" onPress={() => setFailure(null)} />;
+  function dismiss(): void {
+    keepKeyboardFocus();
+    setFailure(null);
+  }
   const notice = failure && (
     <View role="alert" aria-live="assertive">
       <Notice
@@ -45,7 +50,7 @@ export function useFailureNotice(): readonly [
         detail={failure.detail}
         tone="danger"
         live={false}
-        action={dismiss}
+        action={<Button label="Dismiss" size="sm" onPress={dismiss} />}
       />
     </View>
   );

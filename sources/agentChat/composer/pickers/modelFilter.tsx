@@ -38,6 +38,7 @@ export function ModelFilter(props: ModelFilterProps): ReactElement {
           placeholderTextColor={colors.textSecondary}
           autoCapitalize="none"
           autoCorrect={false}
+          blurOnSubmit={false}
           value={search}
           onChangeText={onSearchChange}
           onFocus={() => setFocused(true)}
