@@ -13,6 +13,8 @@ export interface AgentPermissionAction {
   readonly tone?: AgentPermissionTone;
   readonly loading?: boolean;
   readonly disabled?: boolean;
+  /** Ignores presses for a moment. Unlike a disabled button, it keeps the keyboard focus. */
+  readonly paused?: boolean;
   readonly selected?: boolean;
   readonly inactive?: boolean;
   readonly onPress: () => void;
@@ -73,7 +75,7 @@ function ActionButton({
   readonly colors: ResolvedColors;
 }): ReactElement {
   const theme = useAgentUiTheme();
-  const { id, label, tone = "neutral", loading, disabled, selected, inactive, onPress } = action;
+  const { id, label, tone = "neutral", loading, disabled, paused, selected, inactive } = action;
 
   function background(isActive: boolean): string {
     if (selected) return theme.colors.surfaceSelected;
@@ -93,11 +95,11 @@ function ActionButton({
       aria-busy={loading}
       aria-selected={selected}
       disabled={disabled || loading}
-      onPress={onPress}
+      onPress={paused ? undefined : action.onPress}
       style={(state) => [
         styles.button,
         { backgroundColor: background(isActiveState(state)) },
-        disabled && !loading && styles.disabled,
+        (disabled || paused) && !loading && styles.disabled,
         inactive && styles.inactive,
       ]}
     >

@@ -96,13 +96,14 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
   const answers = offeredAnswers({ toolName, toolInput }, isCodex, labels).map(
     (answer): AgentPermissionAction => {
       const { tone, key } = ACTION_TRAITS[answer.action];
-      const isHeld = tone !== "deny" && (holdsApprovals || isPaused);
+      const allows = tone !== "deny";
       return {
         id: answer.id,
         label: answer.label,
         tone,
         loading: inFlight === key,
-        disabled: isLocked || isHeld,
+        disabled: isLocked || (allows && holdsApprovals),
+        paused: allows && isPaused,
         onPress: () => send(answer),
       };
     },

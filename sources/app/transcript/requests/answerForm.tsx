@@ -40,8 +40,8 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
   /** A second press can arrive before the next render. */
   const isSending = useRef(false);
   const [sending, setSending] = useState<UserInputAnswer | null>(null);
+  /** Presses do nothing meanwhile. A disabled button would lose the keyboard focus each time. */
   const isPaused = useApprovalPause(true, APPROVAL_PAUSE_MS);
-  const isLocked = isPaused || sending !== null;
 
   function write(text: string | null): void {
     setDraft(text);
@@ -78,8 +78,8 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
               isFirst={index === 0}
               isRecommended={choice.id === recommendedChoiceId}
               isSending={sending?.choiceId === choice.id}
-              disabled={isLocked}
-              onPress={() => void answer({ choiceId: choice.id })}
+              disabled={sending !== null}
+              onPress={() => !isPaused && void answer({ choiceId: choice.id })}
             />
           ))}
         </View>
@@ -89,14 +89,14 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
           label={choices.length > 0 ? "Answer in your own words…" : "Write an answer…"}
           icon="pencil"
           size="sm"
-          disabled={isLocked}
+          disabled={sending !== null}
           onPress={() => write("")}
           style={styles.start}
         />
       ) : (
         <OwnWords
           text={draft}
-          isLocked={isLocked}
+          isPaused={isPaused}
           sending={sending}
           onChange={write}
           onSend={(text) => void answer({ text })}
@@ -109,16 +109,15 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
 
 interface OwnWordsProps {
   readonly text: string;
-  readonly isLocked: boolean;
+  readonly isPaused: boolean;
   readonly sending: UserInputAnswer | null;
   /** Null closes the field. */
   readonly onChange: (text: string | null) => void;
   readonly onSend: (text: string) => void;
 }
 
-function OwnWords({ text, isLocked, sending, onChange, onSend }: OwnWordsProps): ReactElement {
+function OwnWords({ text, isPaused, sending, onChange, onSend }: OwnWordsProps): ReactElement {
   const answer = text.trim();
-  const send = () => answer !== "" && onSend(answer);
   const cancel = () => onChange(null);
   return (
     <FocusReturn style={styles.reply}>
@@ -128,7 +127,7 @@ function OwnWords({ text, isLocked, sending, onChange, onSend }: OwnWordsProps):
         value={text}
         editable={sending === null}
         onChangeText={onChange}
-        onSend={send}
+        onSend={() => answer !== "" && onSend(answer)}
         onCancel={cancel}
       />
       <View style={styles.buttons}>
@@ -137,8 +136,8 @@ function OwnWords({ text, isLocked, sending, onChange, onSend }: OwnWordsProps):
           variant="primary"
           size="sm"
           loading={sending?.text !== undefined}
-          disabled={isLocked || answer === ""}
-          onPress={send}
+          disabled={sending !== null || answer === ""}
+          onPress={() => !isPaused && onSend(answer)}
         />
         <Button
           label="Cancel"

@@ -159,7 +159,12 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
 test("a press that was meant for one request does not allow the next one in its place", async () => {
   const allowPermission = vi.fn(async () => {});
   const { show } = openTranscript({ allowPermission });
-  const pressAgain = () => act(async () => screen.getByRole("button", { name: "Allow" }).click());
+  const pressAgain = async () => {
+    const allow = screen.getByRole<HTMLButtonElement>("button", { name: "Allow" });
+    // A disabled button would lose the keyboard focus.
+    expect(allow.disabled).toBe(false);
+    await act(async () => allow.click());
+  };
 
   const [one, two] = [gateStart("zoda:one:1", "one"), gateStart("zoda:two:1", "two")];
   show(one, two);
