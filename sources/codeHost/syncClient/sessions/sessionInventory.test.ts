@@ -116,8 +116,8 @@ test("refreshes during a running one share one follow-up", async () => {
   expect(server.received(REFRESH)).toHaveLength(2);
 });
 
-test("a session that is not found is read once more, unless the store held it", async () => {
-  const { client, server } = await startTestSyncClient();
+test("a session that is not found is read once more, or was deleted if the store held it", async () => {
+  const { client, server, sessionIds } = await startTestSyncClient();
   const refresh = client.refreshSession("sess_2");
   await advance(399);
   server.addSession("sess_2");
@@ -125,7 +125,8 @@ test("a session that is not found is read once more, unless the store held it", 
   expect((await refresh)?.id).toBe("sess_2");
 
   server.sessions.delete(SESSION);
-  await expect(client.refreshSession(SESSION)).rejects.toThrow("HTTP 404");
+  expect(await client.refreshSession(SESSION)).toBeNull();
+  expect(sessionIds()).toEqual(["sess_2"]);
   await expect(client.refreshSession("  ")).rejects.toThrow("requires a non-empty session id.");
 });
 

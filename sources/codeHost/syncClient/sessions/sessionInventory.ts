@@ -225,7 +225,11 @@ export class SessionInventory {
       wires.push(wire);
       sessions.push(await reader.decrypt(wire));
     } catch (error) {
-      if (reader.isCurrent() && !reader.wasDeleted(sessionId)) throw error;
+      const isMissing = reader.wasHeld(sessionId) && isNotFound(error);
+      // Without events, a deletion by another device shows only here. The list has the last word.
+      if (isMissing) await this.start();
+      const isGone = isMissing && !core.session(sessionId);
+      if (reader.isCurrent() && !isGone && !reader.wasDeleted(sessionId)) throw error;
     }
     const current = reader.withoutOutdated(sessions).map(reconcileAuthoritativeSessionActivity);
     if (current.length === 0 || !reader.isCurrent()) return null;
@@ -242,7 +246,7 @@ export class SessionInventory {
     try {
       return await reader.fetchOne(sessionId);
     } catch (error) {
-      if (reader.wasHeld(sessionId) || !isRefusal(error, 404, "session_not_found")) throw error;
+      if (reader.wasHeld(sessionId) || !isNotFound(error)) throw error;
       await delay(this.core.deps.sessionNotFoundRetryDelayMs ?? SESSION_NOT_FOUND_RETRY_DELAY_MS);
       return reader.fetchOne(sessionId);
     }
@@ -275,4 +279,8 @@ export class SessionInventory {
     this.loader.flushPendingMessageLoads();
     this.queue.readUnreadQueues();
   }
+}
+
+function isNotFound(error: unknown): boolean {
+  return isRefusal(error, 404, "session_not_found");
 }
