@@ -7,9 +7,6 @@ import type { ForkControl } from "./useFork";
 /** The widest that a row of the transcript grows, side margins included. */
 export const TRANSCRIPT_MAX_WIDTH = 800;
 
-/** A press that was meant for the previous request can still arrive within this time. */
-export const APPROVAL_PAUSE_MS = 500;
-
 /** The rows on the page that wait for the user's answer. */
 export type RequestViews = Set<View>;
 

@@ -19,7 +19,8 @@ import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useRef, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useFailureNotice } from "../../composer/useFailureNotice";
-import { APPROVAL_PAUSE_MS, useTranscriptContext } from "../transcriptContext";
+import { useTranscriptContext } from "../transcriptContext";
+import { APPROVAL_PAUSE_MS } from "./openRequests";
 import { useUnsentReply } from "./useUnsentReply";
 
 export interface AnswerFormProps {
