@@ -4,9 +4,10 @@ import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { closeMobileDrawerSheet } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
 import { useMobileDrawerAskDraft } from "@zanvo/zoda/liveActivity/drawer/useAskDraft";
 import { pushInAppNotification } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { Workspace } from "@zanvo/zoda/records/workspace";
 import { sessionActivityMarker } from "@zanvo/zoda/sessionMarks/readMarkers";
-import { useEffect } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { fillComposerDraft, sessionDraftName } from "../composer/useComposerDraft";
 import { openSession } from "../navigation";
 import { failureSentence, startSessionIn } from "../sessions/useStartSession";
@@ -18,26 +19,25 @@ export function useAskInNewSession(): void {
   const { text, setText } = useMobileDrawerAskDraft(host);
   const workspace = useLatestWorkspace();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `setText` is new in every render.
-  useEffect(() => {
-    if (!text || !workspace || !account) return;
+  const ask = useEffectEvent(async (account: RequestIdentity, workspace: Workspace) => {
     setText("");
     const owner = captureOwner(host);
-    startSessionIn(workspace).then(
-      (sessionId) => {
-        if (!owner.isCurrent()) return;
-        fillComposerDraft(sessionDraftName(account, sessionId), text);
-        openSession(sessionId);
-      },
-      (error: unknown) => {
-        if (!owner.isCurrent()) return;
-        // Asking has opened the activity pane, which shows no toasts.
-        closeMobileDrawerSheet();
-        const title = "No session could be opened for your text.";
-        pushInAppNotification({ title, body: `${failureSentence(error)} ${text}`, kind: "error" });
-      },
-    );
-  }, [host, account, text, workspace]);
+    try {
+      const sessionId = await startSessionIn(workspace);
+      if (!owner.isSameAccount()) return;
+      fillComposerDraft(sessionDraftName(account, sessionId), text);
+      openSession(sessionId);
+    } catch (error) {
+      if (!owner.isSameAccount()) return;
+      // Asking has opened the activity pane, which shows no toasts.
+      closeMobileDrawerSheet();
+      const title = "No session could be opened for your text.";
+      pushInAppNotification({ title, body: `${failureSentence(error)} ${text}`, kind: "error" });
+    }
+  });
+  useEffect(() => {
+    if (text && workspace && account) void ask(account, workspace);
+  }, [account, text, workspace]);
 }
 
 /** The workspace in which the user worked last. */

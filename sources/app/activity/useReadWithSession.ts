@@ -1,5 +1,4 @@
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
-import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import { firstString } from "@zanvo/zoda/lib/records";
 import {
   type InAppNotification,
@@ -12,13 +11,13 @@ import {
 } from "@zanvo/zoda/notifications/delivery/nativeNotifications";
 import { structuredQuestionFromMessage } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
-import type { Session } from "@zanvo/zoda/records/session";
 import type { ZanvoZodaStoreState } from "@zanvo/zoda/records/storeSnapshot";
 import {
   getSessionReadMarkers,
   subscribeSessionReadState,
 } from "@zanvo/zoda/sessionMarks/readMarkers";
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { useLayoutEffect } from "react";
+import { useLeavingSessions } from "./useLeavingSessions";
 
 /**
  * A session's notifications are read with the session. This happens before the next paint, so the
@@ -66,24 +65,6 @@ function useReadOnceOver(): void {
     ({ archived }) => !archived,
     (ids) => markNotificationsRead((entry) => ids.includes(sessionOf(entry))),
   );
-}
-
-/** Calls back with the sessions that no longer match or are gone. */
-function useLeavingSessions(
-  matches: (session: Session) => boolean,
-  onLeave: (ids: readonly string[]) => void,
-): void {
-  const ids = useZanvoZodaStorage(({ sessions }) =>
-    [...sessions.values()].filter(matches).map(({ id }) => id),
-  );
-  const previousIds = useRef(ids);
-  const leave = useEffectEvent(onLeave);
-  useEffect(() => {
-    const staying = new Set(ids);
-    const left = previousIds.current.filter((id) => !staying.has(id));
-    previousIds.current = ids;
-    if (left.length > 0) leave(left);
-  }, [ids]);
 }
 
 /** True for what is no request, and undefined for a request that the transcript does not show. */
