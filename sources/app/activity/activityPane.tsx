@@ -21,8 +21,8 @@ import { ScrollView, StyleSheet, View } from "react-native";
 import { openSession, sessionPathOf } from "../navigation";
 import { PaneHeader, PaneSection } from "../paneHeader";
 import { ScreenBoundary } from "../screenBoundary";
-import { useKeptFocus } from "../useKeptFocus";
 import { sessionOfWorkItem } from "./sessionOfWorkItem";
+import { useKeptFocus } from "./useKeptFocus";
 
 export function ActivityPane(): ReactElement {
   const { unreadCount } = useNotificationCenters();

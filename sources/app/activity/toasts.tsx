@@ -19,7 +19,7 @@ import { type ReactElement, useEffect } from "react";
 import { StyleSheet, View } from "react-native";
 import { sessionPathOf } from "../navigation";
 import { PANE_HEADER_HEIGHT } from "../paneHeader";
-import { useToastTimer } from "../useToastTimer";
+import { useToastTimer } from "./useToastTimer";
 
 const TONES = { success: "success", warning: "warn", error: "danger", info: "info" } as const;
 const DEFAULT_DURATION_MS = 8000;

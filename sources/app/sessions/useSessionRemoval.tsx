@@ -10,10 +10,7 @@ import { type ReactElement, type ReactNode, useEffect, useEffectEvent, useState 
 import { StyleSheet, View } from "react-native";
 import { describeFailure, notDone } from "../describeFailure";
 import { leaveSession, openSession } from "../navigation";
-import { useToastTimer } from "../useToastTimer";
 import { sessionName } from "./sessionName";
-
-const NOTICE_MS = 10_000;
 
 export interface SessionRemoval {
   archive(session: Session): void;
@@ -85,14 +82,16 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
 
   return {
     removal: { archive, askToDelete: setToDelete },
+    // It has no timer: no list shows archived sessions, so this may be the only way back.
     notice: toArchive && isArchived && (
-      <ArchivedNotice
-        session={toArchive}
-        // No list shows an archived session, so this may be the only way back to it.
-        durationMs={failure ? null : NOTICE_MS}
-        onUndo={() => undo(toArchive)}
-        onDismiss={() => setToArchive(null)}
-      />
+      <View style={styles.notice}>
+        <Toast
+          title={`${nameOf(toArchive)} was archived.`}
+          actionLabel="Undo"
+          onAction={() => undo(toArchive)}
+          onDismiss={() => setToArchive(null)}
+        />
+      </View>
     ),
     dialog: failure ? (
       <Dialog visible {...failure} onClose={() => setFailure(null)} />
@@ -104,30 +103,6 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
 
 function nameOf(session: Session): string {
   return `“${cutText(sessionName(session), 40)}”`;
-}
-
-function ArchivedNotice({
-  session,
-  durationMs,
-  onUndo,
-  onDismiss,
-}: {
-  readonly session: Session;
-  readonly durationMs: number | null;
-  readonly onUndo: () => void;
-  readonly onDismiss: () => void;
-}): ReactElement {
-  const timer = useToastTimer(session.id, durationMs, onDismiss);
-  return (
-    <View {...timer} style={styles.notice}>
-      <Toast
-        title={`${nameOf(session)} was archived.`}
-        actionLabel="Undo"
-        onAction={onUndo}
-        onDismiss={onDismiss}
-      />
-    </View>
-  );
 }
 
 function DeleteDialog({
