@@ -24,7 +24,7 @@ function mount(target: ClientTarget, openSessionId: string | null) {
   const host = setTestHost({ sessions });
   const updateSession = (fields: Partial<Session>) =>
     act(() => host.store.getSnapshot().applySessions([{ id: "s1", metadata: {}, ...fields }]));
-  const hook = renderHook(useSessionRefreshOnPhone, {
+  const hook = renderHook((openId) => useSessionRefreshOnPhone(openId, openId === null), {
     initialProps: openSessionId,
     wrapper: ({ children }) => (
       <ZanvoZodaHostProvider host={host}>{children}</ZanvoZodaHostProvider>

@@ -13,10 +13,7 @@ import { isUntitled } from "./sessionName";
 /** The host treats a turn without new messages as failed once its last heartbeat is 30 seconds old. */
 const REFRESH_MS = 15_000;
 
-export function useSessionRefreshOnPhone(
-  openSessionId: string | null,
-  showsList = openSessionId === null,
-): void {
+export function useSessionRefreshOnPhone(openSessionId: string | null, showsList: boolean): void {
   const host = useZanvoZodaHost();
   const sessions = clientTarget() === "phone" ? host.sessions : undefined;
 
