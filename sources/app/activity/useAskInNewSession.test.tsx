@@ -37,7 +37,7 @@ test("the text is shown when no session could be opened for it", async () => {
   act(() => void stageMobileDrawerAskDraft("Fix the lint"));
   await waitFor(() =>
     expect(getNotificationCenterSnapshot().notifications).toMatchObject([
-      { body: expect.stringContaining("Fix the lint") },
+      { body: expect.stringMatching(/^Fix the lint/) },
     ]),
   );
 });

@@ -32,7 +32,9 @@ export function useAskInNewSession(): void {
       // Asking has opened the activity pane, which shows no toasts.
       closeMobileDrawerSheet();
       const title = "No session could be opened for your text.";
-      pushInAppNotification({ title, body: `${failureSentence(error)} ${text}`, kind: "error" });
+      // A toast cuts its end off, and the text stands nowhere else.
+      const body = `${text} · ${failureSentence(error)}`;
+      pushInAppNotification({ title, body, kind: "error" });
     }
   });
   useEffect(() => {
