@@ -4,7 +4,9 @@
  */
 import { createStore } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
-import { useEffect, useLayoutEffect, useState } from "react";
+import { pageWindow } from "@zanvo/zoda/platform/browser/page";
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { View } from "react-native";
 
 /** Counts the open requests that came or went, in all lists. */
 const moves = createStore(0);
@@ -31,4 +33,20 @@ export function useApprovalPause(isOpen: boolean, pauseMs: number): boolean {
     return () => clearTimeout(timer);
   }, [pauses, pauseMs, move]);
   return pauses && settledMove !== move;
+}
+
+/**
+ * Marks the button with the returned ref as disabled while it has to wait. One that really was disabled
+ * would lose the keyboard focus.
+ */
+export function usePausedButton(isPaused: boolean): RefObject<View | null> {
+  const button = useRef<View>(null);
+  useLayoutEffect(() => {
+    const page = pageWindow();
+    const element: unknown = button.current;
+    if (!isPaused || !page || !(element instanceof page.HTMLElement)) return;
+    element.setAttribute("aria-disabled", "true");
+    return () => element.removeAttribute("aria-disabled");
+  }, [isPaused]);
+  return button;
 }

@@ -5,6 +5,7 @@ import { ControlSpinner, isActiveState } from "@zanvo/zoda/ui/controls/text/cont
 import { touchHeight } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { memo, type ReactElement } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
+import { usePausedButton } from "./approvalPause";
 import type { AgentPermissionColors, AgentPermissionTone } from "./permissionTypes";
 
 export interface AgentPermissionAction {
@@ -13,7 +14,7 @@ export interface AgentPermissionAction {
   readonly tone?: AgentPermissionTone;
   readonly loading?: boolean;
   readonly disabled?: boolean;
-  /** Ignores presses for a moment. Unlike a disabled button, it keeps the keyboard focus. */
+  /** Ignores presses for a moment. */
   readonly paused?: boolean;
   readonly selected?: boolean;
   readonly inactive?: boolean;
@@ -75,7 +76,16 @@ function ActionButton({
   readonly colors: ResolvedColors;
 }): ReactElement {
   const theme = useAgentUiTheme();
-  const { id, label, tone = "neutral", loading, disabled, paused, selected, inactive } = action;
+  const {
+    id,
+    label,
+    tone = "neutral",
+    loading,
+    disabled,
+    paused = false,
+    selected,
+    inactive,
+  } = action;
 
   function background(isActive: boolean): string {
     if (selected) return theme.colors.surfaceSelected;
@@ -89,6 +99,7 @@ function ActionButton({
     : { color: colors.defaultText };
   return (
     <ControlPressable
+      ref={usePausedButton(paused)}
       role="button"
       testID={id}
       aria-label={label}

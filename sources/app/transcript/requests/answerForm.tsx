@@ -1,6 +1,6 @@
 /** Takes the answer to an agent's question: one of its choices, or the user's own words. */
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
-import { useApprovalPause } from "@zanvo/zoda/agentTools/permission/approvalPause";
+import { useApprovalPause, usePausedButton } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { ReplyField } from "@zanvo/zoda/agentTools/permission/replyField";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import type { UserInputAnswer } from "@zanvo/zoda/host/hostGroups";
@@ -79,8 +79,9 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
               isFirst={index === 0}
               isRecommended={choice.id === recommendedChoiceId}
               isSending={sending?.choiceId === choice.id}
+              isPaused={isPaused}
               disabled={sending !== null}
-              onPress={() => !isPaused && void answer({ choiceId: choice.id })}
+              onPress={() => void answer({ choiceId: choice.id })}
             />
           ))}
         </View>
@@ -157,6 +158,7 @@ interface ChoiceProps {
   readonly isFirst: boolean;
   readonly isRecommended: boolean;
   readonly isSending: boolean;
+  readonly isPaused: boolean;
   readonly disabled: boolean;
   readonly onPress: () => void;
 }
@@ -166,6 +168,7 @@ function Choice({
   isFirst,
   isRecommended,
   isSending,
+  isPaused,
   disabled,
   onPress,
 }: ChoiceProps): ReactElement {
@@ -173,10 +176,11 @@ function Choice({
   const { typography } = useAgentUiTheme();
   return (
     <ControlPressable
+      ref={usePausedButton(isPaused)}
       role="button"
       disabled={disabled}
       aria-busy={isSending}
-      onPress={onPress}
+      onPress={isPaused ? undefined : onPress}
       style={(state) => [
         styles.choice,
         !isFirst && { borderTopWidth: 1, borderColor: palette.borderStrong },
