@@ -129,8 +129,10 @@ function Composer({
       isSendDisabled: isBusy,
     });
     if (action === "send") void sendAsPreferred();
-    if (action === "consume") setSendWaiting(true);
-    return true;
+    if (action !== "consume") return true;
+    // What is typed next starts a line of its own; sending drops a line break at the end.
+    setSendWaiting(true);
+    return false;
   }
 
   function stop(): Promise<void> {
@@ -182,7 +184,7 @@ function Composer({
         ref={input}
         value={draft.text}
         onChangeText={(text) => {
-          setSendWaiting(false);
+          if (text.trimEnd() !== draft.text.trimEnd()) setSendWaiting(false);
           draft.setText(text);
         }}
         focusRequest={isNewSession(session) && !hasTouchKeyboard()}
