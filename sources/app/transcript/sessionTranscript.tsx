@@ -103,8 +103,7 @@ function BoundTranscript({
       {fork.failure !== null && (
         <BottomNotice
           tone="danger"
-          title="The fork did not complete."
-          detail={fork.failure}
+          {...fork.failure}
           action={<Button label="Dismiss" size="sm" onPress={fork.dismissFailure} />}
         />
       )}

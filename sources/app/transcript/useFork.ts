@@ -5,7 +5,7 @@ import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import { forkLimit } from "@zanvo/zoda/projection/turns/forkLimit";
 import { useCallback, useMemo, useRef, useState } from "react";
-import { describeFailure } from "../describeFailure";
+import { describeFailure, notDone } from "../describeFailure";
 
 export interface ForkControl {
   /** The host forks no session whose turn is open. */
@@ -17,9 +17,14 @@ export interface ForkControl {
   start(messageSeq: number): void;
 }
 
+interface ForkFailure {
+  readonly title: string;
+  readonly detail: string;
+}
+
 export interface Forking {
   readonly control: ForkControl;
-  readonly failure: string | null;
+  readonly failure: ForkFailure | null;
   dismissFailure(): void;
 }
 
@@ -30,7 +35,7 @@ export function useFork(
   onForked: (sessionId: string) => void,
 ): Forking {
   const [pendingSeq, setPendingSeq] = useState<number | null>(null);
-  const [failure, setFailure] = useState<string | null>(null);
+  const [failure, setFailure] = useState<ForkFailure | null>(null);
   const latestOnForked = useLatest(onForked);
   const isRunning = useRef(false);
   const isMounted = useIsMounted();
@@ -59,7 +64,8 @@ export function useFork(
         // A reader who has moved on must not be pulled into the fork.
         if (isMounted.current) latestOnForked.current(fork.sessionId);
       } catch (error) {
-        setFailure(describeFailure(error));
+        const title = `The fork ${notDone(error)} made.`;
+        setFailure({ title, detail: describeFailure(error) });
       } finally {
         isRunning.current = false;
         setPendingSeq(null);
