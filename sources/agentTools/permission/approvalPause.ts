@@ -5,7 +5,9 @@
 import { createStore } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import type { ControlPressableProps } from "@zanvo/zoda/ui/controls/interaction";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { View } from "react-native";
 
 /** Counts the open requests that came or went, in all lists. */
@@ -36,10 +38,14 @@ export function useApprovalPause(isOpen: boolean, pauseMs: number): boolean {
 }
 
 /**
- * Marks the button with the returned ref as disabled while it has to wait. One that really was disabled
- * would lose the keyboard focus.
+ * The props of a button that ignores presses during the pause. In a browser it is only marked as disabled,
+ * since it would otherwise lose the keyboard focus.
  */
-export function usePausedButton(isPaused: boolean): RefObject<View | null> {
+export function usePausedButton(
+  isPaused: boolean,
+  isDisabled: boolean,
+  onPress: () => void,
+): Pick<ControlPressableProps, "ref" | "disabled" | "onPress"> {
   const button = useRef<View>(null);
   useLayoutEffect(() => {
     const page = pageWindow();
@@ -48,5 +54,9 @@ export function usePausedButton(isPaused: boolean): RefObject<View | null> {
     element.setAttribute("aria-disabled", "true");
     return () => element.removeAttribute("aria-disabled");
   }, [isPaused]);
-  return button;
+  return {
+    ref: button,
+    disabled: isDisabled || (isPaused && isNativeBuild),
+    onPress: isPaused ? undefined : onPress,
+  };
 }

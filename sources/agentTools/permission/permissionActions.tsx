@@ -99,14 +99,12 @@ function ActionButton({
     : { color: colors.defaultText };
   return (
     <ControlPressable
-      ref={usePausedButton(paused)}
+      {...usePausedButton(paused, Boolean(disabled || loading), action.onPress)}
       role="button"
       testID={id}
       aria-label={label}
       aria-busy={loading}
       aria-selected={selected}
-      disabled={disabled || loading}
-      onPress={paused ? undefined : action.onPress}
       style={(state) => [
         styles.button,
         { backgroundColor: background(isActiveState(state)) },

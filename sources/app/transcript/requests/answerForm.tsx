@@ -176,11 +176,9 @@ function Choice({
   const { typography } = useAgentUiTheme();
   return (
     <ControlPressable
-      ref={usePausedButton(isPaused)}
+      {...usePausedButton(isPaused, disabled, onPress)}
       role="button"
-      disabled={disabled}
       aria-busy={isSending}
-      onPress={isPaused ? undefined : onPress}
       style={(state) => [
         styles.choice,
         !isFirst && { borderTopWidth: 1, borderColor: palette.borderStrong },
