@@ -77,7 +77,7 @@ class ModeChange {
       if (!isSettled || stricter !== mode) throw error;
     }
     if (this.isHeld() && this.storedMode() !== mode)
-      throw new Error("It was changed on another device meanwhile.");
+      throw new Error("Another device changed it meanwhile.");
   }
 
   private async storeAndTell(mode: string, requestId?: string): Promise<void> {
