@@ -144,11 +144,15 @@ test.each(SEEDS)(
 
     for (const id of fresh.state().sessions.keys()) {
       const agent = account.machine.agentOf(account.sessions.get(id), account.sessions.queueOf(id));
-      const mode = (await agent.permissionMode()) ?? "";
-      for (const device of [...devices, fresh]) {
-        const shown = device.permissionMode(id);
-        if (shown) expect([mode, shown, allowsMore(mode, shown)]).toEqual([mode, shown, false]);
-      }
+      await eventually(async () => {
+        await vi.advanceTimersByTimeAsync(1000);
+        const mode = (await agent.permissionMode()) ?? "";
+        for (const device of [...devices, fresh]) {
+          const shown = device.permissionMode(id) ?? "unknown";
+          expect(shown).not.toBe("unknown");
+          expect([mode, shown, allowsMore(mode, shown)]).toEqual([mode, shown, false]);
+        }
+      });
     }
 
     const submitted = fresh.submittedIds();

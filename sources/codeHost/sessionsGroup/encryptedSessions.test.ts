@@ -169,6 +169,24 @@ describe("metadata writes", () => {
     });
   });
 
+  test("a mode that a failed change leaves unknown is settled once the server answers again", async () => {
+    const { sessions, routes, session } = createEncryptedHost();
+    const told: unknown[] = [];
+    const tell = ({ body }: RoutedRequest): object => {
+      told.push(body.mode);
+      return {};
+    };
+    routes["POST /v1/agent-sessions/s1/permission-mode"] = (request: RoutedRequest) =>
+      told.length === 0 ? tell(request) : new Response("", { status: 503 });
+    vi.useFakeTimers();
+    await expect(sessions.setPermissionMode("s1", "bypassPermissions")).rejects.toThrow();
+    expect(session()?.uncertainPermissionMode).toBe("default");
+    routes["POST /v1/agent-sessions/s1/permission-mode"] = tell;
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(told.at(-1)).toBe("default");
+    expect(session()).toMatchObject({ permissionMode: "default", uncertainPermissionMode: null });
+  });
+
   test("saving a permission mode does not bring back a session deleted meanwhile", async () => {
     const { sessions, client, routes, session, state } = createEncryptedHost();
     routes["POST /v1/agent-sessions/s1/permission-mode"] = {};

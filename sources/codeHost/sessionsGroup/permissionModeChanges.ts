@@ -22,6 +22,7 @@ import {
   stillHoldsSession,
 } from "../hostContext";
 import { nothingSentError } from "../syncClient/readContext";
+import { ReadRetries } from "../syncClient/readRetries";
 import { agentRequest, readAgentVerdict } from "./agentRequests";
 import type { MetadataWrites } from "./metadataWrites";
 
@@ -33,12 +34,33 @@ export function createPermissionModeChanges(
 ): SessionPermissionOperations["setPermissionMode"] {
   // Two changes that overlapped could leave the agent in the mode of the earlier one.
   const enqueue = createKeyedQueue<string>();
+  const retries = new ReadRetries(() => ({
+    epoch: 0,
+    ownerScope: context.readCurrentOwnerScope(),
+  }));
+
+  /** Goes on in the background: nothing else would make the screens and the agent agree again. */
+  const settle = (change: ModeChange): Promise<void> =>
+    retries.run(
+      change.sessionId,
+      () => change.settle(),
+      () => enqueue(change.sessionId, () => settle(change)),
+    );
+
+  async function runAndSettle(change: ModeChange, mode: string, requestId?: string): Promise<void> {
+    try {
+      await change.run(mode, requestId);
+    } catch (error) {
+      if (!change.isUncertain()) throw error;
+      await settle(change).catch(() => undefined);
+      if (change.isUncertain() || !change.holds(mode)) throw error;
+    }
+  }
+
   return (sessionId, mode, requestId) => {
     const change = new ModeChange(context, metadata, sessionId);
-    return metadata.holdMessages(
-      sessionId,
-      enqueue(sessionId, () => change.run(mode, requestId)),
-    );
+    const running = enqueue(sessionId, () => runAndSettle(change, mode, requestId));
+    return metadata.holdMessages(sessionId, running);
   };
 }
 
@@ -52,7 +74,7 @@ class ModeChange {
   constructor(
     private readonly context: HostContext,
     private readonly metadata: MetadataWrites,
-    private readonly sessionId: string,
+    readonly sessionId: string,
   ) {
     this.owner = context.readCurrentOwnerScope();
   }
@@ -73,11 +95,28 @@ class ModeChange {
     try {
       await this.storeAndTell(mode, requestId);
     } catch (error) {
-      const isSettled = await this.settleOn(stricter);
-      if (!isSettled || stricter !== mode) throw error;
+      this.show({ uncertainPermissionMode: stricter });
+      throw error;
     }
-    if (this.isHeld() && this.storedMode() !== mode)
-      throw new Error("Another device changed it meanwhile.");
+    if (this.isHeld() && !this.holds(mode)) throw new Error("Another device changed it meanwhile.");
+  }
+
+  /** After a failed change, any request of which may have arrived all the same. */
+  async settle(): Promise<void> {
+    const uncertain = this.session()?.uncertainPermissionMode;
+    if (!uncertain) return;
+    await this.refresh();
+    const stricter = stricterOf(uncertain, this.storedMode());
+    await this.tellAgent(stricter);
+    await this.storeAndTell(stricter);
+  }
+
+  isUncertain(): boolean {
+    return Boolean(this.session()?.uncertainPermissionMode);
+  }
+
+  holds(mode: string): boolean {
+    return this.isHeld() && this.storedMode() === mode;
   }
 
   private async storeAndTell(mode: string, requestId?: string): Promise<void> {
@@ -86,20 +125,6 @@ class ModeChange {
     await this.followStricterMode(mode);
     await this.tightenQueue();
     this.show({ permissionMode: this.storedMode(), uncertainPermissionMode: null });
-  }
-
-  /** Ends a failed change, any request of which may have arrived all the same. */
-  private async settleOn(mode: string): Promise<boolean> {
-    try {
-      await this.refresh();
-      const stricter = stricterOf(mode, this.storedMode());
-      await this.tellAgent(stricter);
-      await this.storeAndTell(stricter);
-      return true;
-    } catch {
-      this.show({ uncertainPermissionMode: mode });
-      return false;
-    }
   }
 
   /** The agent is in the right mode already, so a failure is only repeated in the background. */
