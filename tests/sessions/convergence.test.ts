@@ -126,6 +126,12 @@ test.each(SEEDS)(
       await vi.advanceTimersByTimeAsync(STEP_MS);
       expect(platform.hub.connectionCount()).toBe(devices.length);
     });
+    await eventually(async () => {
+      const modes = devices.flatMap((device) => device.openIds().map(device.permissionMode));
+      // Those that a failed change left unknown are settled within a minute.
+      if (modes.includes(null)) await vi.advanceTimersByTimeAsync(1000);
+      expect(modes).not.toContain(null);
+    });
     for (const device of devices) await device.idle();
     // What is shown now must be right without an event that happens to come later.
     platform.interceptEvents(() => undefined);
@@ -144,15 +150,11 @@ test.each(SEEDS)(
 
     for (const id of fresh.state().sessions.keys()) {
       const agent = account.machine.agentOf(account.sessions.get(id), account.sessions.queueOf(id));
-      await eventually(async () => {
-        await vi.advanceTimersByTimeAsync(1000);
-        const mode = (await agent.permissionMode()) ?? "";
-        for (const device of [...devices, fresh]) {
-          const shown = device.permissionMode(id) ?? "unknown";
-          expect(shown).not.toBe("unknown");
-          expect([mode, shown, allowsMore(mode, shown)]).toEqual([mode, shown, false]);
-        }
-      });
+      const mode = (await agent.permissionMode()) ?? "";
+      for (const device of [...devices, fresh]) {
+        const shown = device.permissionMode(id) ?? "unknown";
+        expect([mode, shown, allowsMore(mode, shown)]).toEqual([mode, shown, false]);
+      }
     }
 
     const submitted = fresh.submittedIds();
