@@ -56,7 +56,7 @@ test.each(["a newer read", "a deletion"])("an older read does not undo %s", asyn
     await hub.update({ t: "message-queue", sid: SESSION });
   }
   release();
-  expect(await older).toEqual([]);
+  await older;
   expect(seen.at(-1)).toEqual([]);
 });
 

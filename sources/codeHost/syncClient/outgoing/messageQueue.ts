@@ -211,7 +211,7 @@ export class MessageQueue {
           this.core.assertCurrentAccountEpoch(context);
           if (this.listNews.accept(sessionId, startedAt))
             this.cacheQueuedMessages(sessionId, messages);
-          return this.lists.get(sessionId);
+          return this.core.session(sessionId) ? messages : [];
         }),
     };
     this.queuedMessageReads.set(sessionId, read);

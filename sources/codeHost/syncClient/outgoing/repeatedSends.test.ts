@@ -39,6 +39,25 @@ test("a queued message that has run since does not return to the queue", async (
   expect(await queue()).toEqual([]);
 });
 
+test("a message is found in the queue although another one joins it meanwhile", async () => {
+  const { client, server, texts } = await startTestSyncClient();
+  server.next(WRITE, (respond) => {
+    respond();
+    return Promise.reject(new TypeError("Failed to fetch"));
+  });
+  const options = { localId: "local" };
+  await expect(client.queueMessage(SESSION, "hello", options)).rejects.toThrow();
+  const release = server.holdNext(/^GET .*queued-messages/);
+  const sending = client.sendMessage(SESSION, "hello", options);
+  await advance();
+  await client.queueMessage(SESSION, "other");
+  release();
+  await sending;
+  await advance();
+  const queue = await client.listQueuedMessages(SESSION);
+  expect([texts(), queue.map(({ text }) => text)]).toEqual([["hello"], ["other"]]);
+});
+
 test("a message that never arrived is sent again", async () => {
   const { client, server, texts } = await startTestSyncClient();
   server.refuseNext(WRITE, 503);
