@@ -126,14 +126,14 @@ test.each(SEEDS)(
       await vi.advanceTimersByTimeAsync(STEP_MS);
       expect(platform.hub.connectionCount()).toBe(devices.length);
     });
-    await eventually(async () => {
-      const modes = devices.flatMap((device) => device.openIds().map(device.permissionMode));
-      // Those that a failed change left unknown are settled within a minute.
-      if (modes.includes(null)) await vi.advanceTimersByTimeAsync(1000);
-      expect(modes).not.toContain(null);
-    });
+    // What is shown must be right without the signs of life that agents happen to give later. What
+    // clients have failed to write, they repeat within a minute, and all devices may hear of that.
+    platform.interceptEvents(({ type }, deliver) => type === "activity" || deliver());
+    for (let second = 0; second < 60; second += 1) {
+      await vi.advanceTimersByTimeAsync(1000);
+      await account.fetch("/v1/system/health");
+    }
     for (const device of devices) await device.idle();
-    // What is shown now must be right without an event that happens to come later.
     platform.interceptEvents(() => undefined);
 
     const fresh = await open();
