@@ -121,12 +121,14 @@ test("reading a session clears the bell and the shade, but a request stays until
   await waitFor(() => expect(phone.shown.size).toBe(0));
 });
 
-test("a request that arrives before its session says so still counts as waiting", async () => {
+test("what arrives live is unread, even if the session was read at a later time by the server's clock", async () => {
   const { updateSession } = await openClient();
-  // Another device's clock can be ahead, and another tab can have read the session further.
   markSessionRead("s1", Date.now() + 60_000);
   await ask("First");
-  expect([unread(), toasts().length]).toEqual([1, 1]);
+  await deliver("session.failed", "News");
+  expect([unread(), toasts().length]).toEqual([2, 1]);
+  markSessionRead("s1", Date.now() + 120_000);
+  expect(unread()).toBe(1);
   updateSession({ attention: "awaiting" });
   updateSession({ attention: null });
   await waitFor(() => expect([unread(), toasts().length]).toEqual([0, 0]));

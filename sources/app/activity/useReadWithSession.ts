@@ -1,5 +1,5 @@
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
-import { firstString } from "@zanvo/zoda/lib/records";
+import { firstString, lookUp } from "@zanvo/zoda/lib/records";
 import {
   type InAppNotification,
   markNotificationsRead,
@@ -33,7 +33,7 @@ export function useReadWithSession(sessionOnScreen: string | null): void {
       markNotificationsRead((entry) => {
         const sessionId = sessionOf(entry);
         const isWatched = sessionId === watched;
-        if (!isWatched && entry.createdAt > (markers[sessionId] ?? 0)) return false;
+        if (!isWatched && entry.createdAt > (lookUp(markers, sessionId) ?? 0)) return false;
         // A request can arrive before its session says that it waits.
         const mayBeNew = !isWatched || state.sessions.get(sessionId)?.attention === "awaiting";
         return isSettled(state, entry) ?? !mayBeNew;

@@ -50,7 +50,7 @@ export interface NotificationDeliveryOptions {
   readonly notificationScope?: NotificationScope;
   readonly recordOnly?: boolean;
   readonly markRecordedRead?: boolean;
-  /** Honoured only with `recordOnly`. */
+  /** The time that the history shows, if not the present. */
   readonly historyCreatedAt?: number;
   /** Replaces `deliverNativeNotification`, for a producer that must order its native calls. */
   readonly presentNatively?: (request: ZanvoNotificationRequest) => Promise<NativeDeliveryResult>;
@@ -217,9 +217,9 @@ function limitRequest(request: NormalizedNotificationRequest, policy: OriginNoti
 }
 
 function record(delivery: Delivery): void {
-  const { recordOnly, historyCreatedAt, markRecordedRead } = delivery.options;
-  const createdAt = recordOnly ? finiteNumberOrNull(historyCreatedAt) : null;
-  recordNotification({ ...inAppItemOf(delivery), createdAt: createdAt ?? undefined });
+  const { historyCreatedAt, markRecordedRead } = delivery.options;
+  const createdAt = finiteNumberOrNull(historyCreatedAt) ?? undefined;
+  recordNotification({ ...inAppItemOf(delivery), createdAt });
   if (markRecordedRead) markNotificationRead(delivery.id);
 }
 

@@ -1,5 +1,6 @@
 /** The code host's three notification hooks: they decide what becomes of each event. */
-import { trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { getSessionReadMarkers } from "@zanvo/zoda/sessionMarks/readMarkers";
 import {
   isNeedsYouHeadsUpCategory,
   zanvoLiveActivityKindForCategory,
@@ -87,7 +88,7 @@ export async function deliverSessionNotificationEvent(
     ...delivery,
     origin: SESSION_ORIGIN,
     recordOnly: !live || onScreen || demoted,
-    historyCreatedAt: live ? undefined : event.createdAt,
+    historyCreatedAt: live ? arrivalTime(sessionId) : event.createdAt,
     markRecordedRead: onScreen && live,
     // Only the shade shows the alert's form: in the app, the event's own title says more.
     presentNatively(allowed) {
@@ -149,6 +150,11 @@ function currentOptions(
     ...options,
     notificationScope: options.notificationScope ?? getNotificationCenterScope(),
   };
+}
+
+/** News must not seem older than what the user has read, which the server's clock has timed. */
+function arrivalTime(sessionId: string): number {
+  return Math.max(Date.now(), (lookUp(getSessionReadMarkers(), sessionId) ?? 0) + 1);
 }
 
 function reportsAgentWait({ id, category, body }: NotificationEvent): boolean {
