@@ -63,9 +63,9 @@ export function appendCommand(command: string, stdout: string): void {
   );
 }
 
-export function appendRequest(id: string, command: string): void {
+export function appendRequest(id: string, name: string, input: object): void {
   const permission = { id, status: "pending" } as const;
-  const tool = { name: "Bash", state: "running", input: { command }, permission } as const;
+  const tool = { name, state: "running", input, permission } as const;
   flushSync(() => chat.append(toolCall(id, tool)));
 }
 

@@ -68,6 +68,7 @@ const styles = StyleSheet.create({
   gutter: { userSelect: "none" },
   number: { minWidth: 24, textAlign: "right" },
   symbol: { minWidth: 8 },
-  text: { flex: 1 },
+  // Without a least width, a long word would push the end of its line out of sight.
+  text: { flex: 1, minWidth: 0 },
   note: { paddingHorizontal: 10, paddingVertical: 2 },
 });

@@ -220,7 +220,7 @@ const styles = StyleSheet.create({
   },
   choiceText: { flex: 1, minWidth: 0, gap: SPACING.xxs },
   label: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: SPACING.sm },
-  labelText: { flexShrink: 1, fontSize: 13.5, fontWeight: "600", lineHeight: 19 },
+  labelText: { flexShrink: 1, minWidth: 0, fontSize: 13.5, fontWeight: "600", lineHeight: 19 },
   description: { fontSize: 13, lineHeight: 19 },
   start: { alignSelf: "flex-start" },
   buttons: { flexDirection: "row", gap: SPACING.sm },
