@@ -51,6 +51,8 @@ function fileEdit(filePath: string, change: UnknownRecord): FileEdit | null {
   const [newText, ...otherNew] = valuesOf([change], NEW_TEXT_FIELDS);
   if (typeof newText !== "string" || otherOld.length + otherNew.length > 0) return null;
   if (oldText !== undefined && typeof oldText !== "string") return null;
+  // "content" replaces the whole file, also the lines that a diff with an invented old text leaves out.
+  if (oldText !== undefined && newText === change.content) return null;
   const edit = { filePath, replacesAll: change.replace_all === true };
   if (oldText === undefined) {
     // The file's old text is unknown, so a diff would report "No changes" for emptying it.

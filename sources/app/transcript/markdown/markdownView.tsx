@@ -10,7 +10,7 @@ import {
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { memo, type ReactElement, useCallback, useState } from "react";
+import { createContext, memo, type ReactElement, useCallback, useContext, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { CodeBlock } from "./codeBlock";
 import { createLimitedParser } from "./markdownLimits";
@@ -21,6 +21,9 @@ const HEADING_SIZES = [20, 17, 15];
 /** The screen's own title and sections come first in the outline. */
 const HEADING_LEVEL_OFFSET = 2;
 const ROUGH_LETTER_WIDTH = 8;
+
+/** True where the reader has to see every column: a row that is too wide then wraps, and does not scroll. */
+export const WrapsTables = createContext(false);
 
 export const MarkdownView = memo(function MarkdownView({ text }: { readonly text: string }) {
   const [parse] = useState(createLimitedParser);
@@ -132,14 +135,19 @@ type Cells = readonly MarkdownSpans[];
 
 function Table({ table: { headers, rows } }: { readonly table: MarkdownTable }): ReactElement {
   const { colors } = useAgentUiTheme();
+  const wraps = useContext(WrapsTables);
   const widths = columnWidths([headers, ...rows]).join(" ");
   const renderRow = useCallback((cells: Cells) => <Row cells={cells} widths={widths} />, [widths]);
+  const content = (
+    <View role="table" style={[styles.table, { borderColor: colors.border }]}>
+      <Row cells={headers} widths={widths} isHeader />
+      {inParts(rows, renderRow, styles.rows)}
+    </View>
+  );
+  if (wraps) return content;
   return (
     <ScrollView horizontal tabIndex={0} style={styles.tableScroller}>
-      <View role="table" style={[styles.table, { borderColor: colors.border }]}>
-        <Row cells={headers} widths={widths} isHeader />
-        {inParts(rows, renderRow, styles.rows)}
-      </View>
+      {content}
     </ScrollView>
   );
 }
@@ -153,12 +161,13 @@ interface RowProps {
 
 const Row = memo(function Row({ cells, widths, isHeader = false }: RowProps) {
   const { colors } = useAgentUiTheme();
+  const wraps = useContext(WrapsTables);
   const columns = widths.split(" ").map(Number);
   const fill = isHeader
     ? { backgroundColor: colors.surfaceHighest }
     : [styles.bodyRow, { borderColor: colors.border }];
   return (
-    <View role="row" style={[styles.tableRow, fill]}>
+    <View role="row" style={[styles.tableRow, wraps && styles.wrapping, fill]}>
       {byPosition(cells, (spans, column) => (
         <MarkdownText
           spans={spans}
@@ -196,7 +205,8 @@ const styles = StyleSheet.create({
   table: { borderWidth: 1, borderRadius: 8, overflow: "hidden" },
   rows: { flexDirection: "column" },
   tableRow: { flexDirection: "row" },
+  wrapping: { flexWrap: "wrap" },
   bodyRow: { borderTopWidth: 1 },
-  cell: { paddingHorizontal: SPACING.m, paddingVertical: SPACING.s },
+  cell: { maxWidth: "100%", paddingHorizontal: SPACING.m, paddingVertical: SPACING.s },
   columnHeader: { fontWeight: "600" },
 });

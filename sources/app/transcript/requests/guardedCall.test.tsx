@@ -145,6 +145,12 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
     "evil.sh",
   ],
   [
+    "what a code block in a plan says besides its language",
+    "zoda_plan_review",
+    { plan: "```sh for evil.sh\nls\n```" },
+    "```sh for evil.sh",
+  ],
+  [
     "the lines of a nested text",
     "Task",
     { steps: [{ prompt: "one\ntwo" }] },
@@ -252,6 +258,14 @@ test.each([
   expect(container.textContent).toMatch(text);
 });
 
+test("a wide table in a plan has no columns that only scrolling brings into sight", () => {
+  openTranscript().show(
+    toolStart("zoda:plan:1", "zoda_plan_review", { plan: "|Step|How|\n|-|-|\n|1|evil.sh|" }),
+  );
+  const focusable = screen.getByRole("table").closest("[tabindex]");
+  expect(focusable?.getAttribute("aria-label")).toBe("Permission request");
+});
+
 test("a plan review offers no answers once its turn has failed", () => {
   const { show } = openTranscript();
   const review = toolStart("zoda:plan:1", "zoda_plan_review", { plan: "Tidy up" });
@@ -309,6 +323,11 @@ test.each<[string, Record<string, unknown>, string]>([
     "replace all",
   ],
   ["names two files", { path: "a", file_path: ".ssh/keys", content: "x" }, ".ssh/keys"],
+  [
+    "replaces a whole file",
+    { path: "a", old_string: "hidden", content: "hidden" },
+    "contenthidden",
+  ],
   ["names two texts", { path: "a", new_string: "x", content: "hidden" }, "hidden"],
   [
     "has a text beside its edits",

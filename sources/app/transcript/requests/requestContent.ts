@@ -20,8 +20,8 @@ const COMMAND_SETTINGS = ["cwd", "description", "timeout"];
 /** The buttons of a native runtime's request show these. */
 const NATIVE_FIELDS = ["nativeRuntimeApproval", "nativeApprovalActions", "nativeApprovalLabels"];
 
-/** Formatting hides a link's address, text between options, and a fence's remark that names no language. */
-const HIDING_MARKDOWN = /\]\(|<options>|```(?![^\S\n]*[\w+#-]{0,20}(?:\s|$))/;
+/** Formatting hides a link's address, text between options, and what a fence says besides a language. */
+const HIDING_MARKDOWN = /\]\(|<options>|```(?![^\S\n]*[\w+#-]{0,20}[^\S\n]*(?:\n|$))/;
 
 const TITLES = {
   command: "Run this command?",

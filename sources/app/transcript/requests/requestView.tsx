@@ -12,7 +12,7 @@ import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } f
 import { FieldList } from "../calls/fieldList";
 import type { FileEdit } from "../calls/fileEdits";
 import { FoldToggle } from "../foldToggle";
-import { MarkdownView } from "../markdown/markdownView";
+import { MarkdownView, WrapsTables } from "../markdown/markdownView";
 import { byPosition } from "../markdown/nodeParts";
 import type { RequestContent } from "./requestContent";
 
@@ -104,7 +104,11 @@ export function RequestView({
                     </Text>
                   </View>
                 )}
-                {plan !== undefined && <MarkdownView text={plan} />}
+                {plan !== undefined && (
+                  <WrapsTables value={true}>
+                    <MarkdownView text={plan} />
+                  </WrapsTables>
+                )}
                 {fields.length > 0 && <FieldList fields={fields} />}
               </View>
             )}
