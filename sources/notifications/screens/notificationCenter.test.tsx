@@ -3,7 +3,7 @@ import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { router } from "@zanvo/zoda/platform/router";
 import { deferred } from "@zanvo/zoda/testing/deferred";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   type ActionableNotification,
   type ActionableNotificationTransport,
@@ -83,6 +83,22 @@ test("a request shows characters that would hide or reorder its text", async () 
   await load([approval("a", { body: "Publish \u202Enur yrd" })]);
   render(<NotificationPanel />);
   screen.getByText("Publish <U+202E>nur yrd");
+});
+
+test("a press does not answer a request that has just come to the place of another", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const respond = vi.fn(async () => ({ ok: true, reused: false, reason: "ok" }));
+  const listing = [approval("a", { title: "Tidy up?", occurredAt: 1 })];
+  await load(listing, { respond });
+  render(<NotificationPanel />);
+  listing.push(approval("b", { title: "Delete it all?", occurredAt: 2 }));
+  await act(refreshActionableNotifications);
+  await press("Yes, approve Delete it all?");
+  expect(respond).not.toHaveBeenCalled();
+  act(() => void vi.advanceTimersByTime(500));
+  await press("Yes, approve Delete it all?");
+  expect(respond).toHaveBeenCalledTimes(1);
 });
 
 test("a request does not need the user who raised it", () => {

@@ -4,7 +4,7 @@ import { FOCUS_RING_REACH } from "@zanvo/zoda/ui/controls/text/controlText";
 import { EmptyState, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { Fragment, type ReactElement, type ReactNode, useEffect } from "react";
+import { Fragment, type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import {
   type ActionableNotification,
@@ -20,6 +20,7 @@ import {
   selectNotifications,
 } from "./centerSelection";
 import { ActionableNotificationRow, type ActionableNotificationRowProps } from "./notificationRow";
+import { waitsForUser } from "./rowText";
 import { useNotificationCenters } from "./useNotificationCenters";
 
 export interface ActionableNotificationCenterProps
@@ -43,6 +44,8 @@ export interface ActionableNotificationCenterProps
   readonly onClose?: () => void;
 }
 
+/** A press that was meant for another request can still arrive within this time. */
+const ANSWER_PAUSE_MS = 500;
 /** A longer delay would overflow and fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1;
 const NOTHING = { title: "No notifications", detail: "Updates about your work will show up here." };
@@ -73,6 +76,7 @@ export function ActionableNotificationCenter(
   const isSettled = center.loadStatus === "ready" && !center.offline && !center.refreshing;
   const scrolls = props.layout !== "content";
   useRefreshAtExpiry(items);
+  const holdsAnswers = useAnswerPause(items);
 
   // A row's pending answer and error must not survive into another account or session.
   const owner = `${inApp.scope.accountId}:${inApp.scope.runtimeEpoch}:${center.generation}`;
@@ -86,6 +90,7 @@ export function ActionableNotificationCenter(
         compact={compact}
         singleLine={singleLine}
         sourceAvailable={isSourceAvailable(item, center)}
+        holdsAnswers={holdsAnswers}
         localExtensionId={extensionIdOf(item, inApp.history)}
         onOpen={onClose}
         onOpenLink={props.onOpenLink}
@@ -144,6 +149,18 @@ function useRefreshAtExpiry(items: readonly ActionableNotification[]): void {
     const timer = setTimeout(() => quietly(refreshActionableNotifications), delay);
     return () => clearTimeout(timer);
   }, [next]);
+}
+
+/** True for a moment after a request has come, gone or changed, and with it the place of the others. */
+function useAnswerPause(items: readonly ActionableNotification[]): boolean {
+  const requests = items.filter(waitsForUser).map(({ id, title, body }) => [id, title, body]);
+  const shown = items.length > 0 && JSON.stringify(requests);
+  const [settled, setSettled] = useState(shown);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(shown), ANSWER_PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [shown]);
+  return settled !== false && settled !== shown;
 }
 
 function extensionIdOf(

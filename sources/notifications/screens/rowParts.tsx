@@ -64,7 +64,7 @@ export function AnswerButton({ row, action, label, ...look }: AnswerButtonProps)
       {...look}
       label={row.sendingActionId === action.id ? "Sending…" : label}
       accessibilityLabel={`${responseLabel(action)} ${row.item.title}`}
-      disabled={!row.canRespond || row.sendingActionId !== null}
+      disabled={!row.canAnswer}
       onPress={() => row.answer(action.id)}
     />
   );

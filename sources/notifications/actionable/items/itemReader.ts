@@ -33,6 +33,8 @@ import { type SanitizedNotification, sanitizeNotificationForView } from "./sanit
 const MAX_ACTIONS = 16;
 const MAX_ID_LENGTH = 200;
 const MAX_CHOICE_ID_LENGTH = 128;
+const MAX_TITLE_LENGTH = 300;
+const MAX_BODY_LENGTH = 2000;
 
 /** A notification as the server lists it, not yet checked. */
 export type SuiteNotificationEnvelope = UnknownRecord;
@@ -141,6 +143,8 @@ function buildItem(
 ): ActionableNotification {
   const text = (name: string, limit = MAX_ID_LENGTH) => boundedText(record[name], limit);
   const id = nullableString(record.id) ?? "";
+  // Nobody should answer a question whose end is missing.
+  const isCut = isLonger(record.title, MAX_TITLE_LENGTH) || isLonger(record.body, MAX_BODY_LENGTH);
   const resource = {
     correlationId: text("correlationId"),
     resourceKind: text("resourceKind", 100),
@@ -148,7 +152,7 @@ function buildItem(
   };
   return definedFields<ActionableNotification>({
     id,
-    title: text("title", 300) ?? defaultTitle(resource.resourceKind),
+    title: text("title", MAX_TITLE_LENGTH) ?? defaultTitle(resource.resourceKind),
     severity: isOneOf(NOTIFICATION_SEVERITIES, record.severity) ? record.severity : "info",
     sourceApplicationId: text("sourceApplicationId") ?? defaultSource,
     state,
@@ -157,12 +161,12 @@ function buildItem(
     occurredAt: time(record.occurredAt) ?? 0,
     readAt: time(record.readAt) || undefined,
     visibility,
-    actions: asArray(record.actions)
+    actions: asArray(isCut ? [] : record.actions)
       .slice(0, MAX_ACTIONS)
       .flatMap((entry) => readAction(asRecord(entry), visibility) ?? []),
     consumerId: text("consumerId"),
     accountId: text("accountId"),
-    body: text("body", 2000),
+    body: text("body", MAX_BODY_LENGTH),
     category: text("category", 100),
     sourcePrincipalId: text("sourcePrincipalId"),
     sourceLabel: text("sourceLabel", 100),
@@ -205,6 +209,10 @@ function defaultTitle(resourceKind: unknown): string {
 
 function boundedText(value: unknown, limit: number): string | undefined {
   return cutText(trimmedOrNull(value) ?? "", limit) || undefined;
+}
+
+function isLonger(value: unknown, limit: number): boolean {
+  return (trimmedOrNull(value)?.length ?? 0) > limit;
 }
 
 function time(value: unknown): number | undefined {

@@ -46,6 +46,14 @@ test("bounds a server record and drops what the server may not set", () => {
   expect(normalizeItem({ state: "archived" }).state).toBe("expired");
 });
 
+test.each([
+  ["title", 300],
+  ["body", 2000],
+])("a question whose %s is cut after %i characters cannot be answered", (name, limit) => {
+  expect(parse({ [name]: "x".repeat(limit) })?.actions).toHaveLength(2);
+  expect(parse({ [name]: "x".repeat(limit + 1) })?.actions).toEqual([]);
+});
+
 test("keeps only host-known actions with a sound token, out of the first sixteen", () => {
   const action = (id: string, fields = {}) => ({
     id,
