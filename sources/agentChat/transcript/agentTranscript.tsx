@@ -33,6 +33,8 @@ export interface AgentTranscriptProps<Item> extends TranscriptContentProps<Item>
   readonly onReaderIntent?: () => void;
   readonly scrollToItemRequest?: TranscriptScrollRequest | null;
   readonly onBeforeScrollToItem?: () => void;
+  /** While it returns true, new output moves nothing that is in sight. */
+  readonly keepsStill?: () => boolean;
   /** Replaces the pill that shows while the list does not follow. */
   readonly renderJumpToLatest?: (control: {
     readonly onPress: () => void;
@@ -60,6 +62,7 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
         viewport: () => viewport.current,
         positionOf: (key) => positionFromNewest(latest.current, key),
         onBeforeScrollToItem: () => latest.current.onBeforeScrollToItem?.(),
+        keepsStill: () => latest.current.keepsStill?.() ?? false,
       }),
   );
   const stuckToBottom = useStore(scroller.stuckToBottom);

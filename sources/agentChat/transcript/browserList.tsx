@@ -59,7 +59,7 @@ export function BrowserList<Item>({
   }));
 
   function keepPlace(): void {
-    if (!scroller.stuckToBottom.getSnapshot()) node.restoreAnchor();
+    if (!scroller.isFollowing) node.restoreAnchor();
     else if (smoothContentSizeFollow) scroller.contentSizeChanged(true);
     else node.scrollToOffset(0, false);
   }

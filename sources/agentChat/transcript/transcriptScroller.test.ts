@@ -16,6 +16,7 @@ afterEach(() => {
 
 function start(newestFirst = ["c", "b", "a"]) {
   const scrolls: string[] = [];
+  const still = { isKept: false };
   const scroller = new TranscriptScroller({
     viewport: () => ({
       scrollToOffset: (offset, animated) =>
@@ -25,9 +26,11 @@ function start(newestFirst = ["c", "b", "a"]) {
     }),
     positionOf: (key) => (newestFirst.includes(key) ? newestFirst.indexOf(key) : null),
     onBeforeScrollToItem: () => {},
+    keepsStill: () => still.isKept,
   });
   scroller.reset();
   return {
+    still,
     scroller,
     isStuck: scroller.stuckToBottom.getSnapshot,
     /** Lets all frames and timers run, and returns the scrolls since the last call. */
@@ -45,6 +48,18 @@ test("requests before the next frame merge, and glide only if all of them did", 
   scroller.contentSizeChanged(true);
   scroller.newestItemChanged(true);
   expect(flush()).toEqual(["glide 0"]);
+});
+
+test("new output scrolls nothing while the host keeps the rows still", () => {
+  const { scroller, still, flush } = start();
+  flush();
+  still.isKept = true;
+  scroller.newestItemChanged(false);
+  scroller.contentSizeChanged(false);
+  expect(flush()).toEqual([]);
+  still.isKept = false;
+  scroller.newestItemChanged(false);
+  expect(flush()).not.toEqual([]);
 });
 
 test("only a drag ends following, and only coming near the bottom resumes it", () => {

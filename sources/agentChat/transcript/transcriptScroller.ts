@@ -40,6 +40,8 @@ export interface TranscriptScrollerHost {
   /** The position of the key among the latest items, or null when it is not there. */
   positionOf(key: string): number | null;
   onBeforeScrollToItem(): void;
+  /** While true, new output does not move the rows in sight, even if the list follows. */
+  keepsStill?(): boolean;
 }
 
 interface ActiveScrollRequest {
@@ -81,7 +83,12 @@ export class TranscriptScroller {
     this.follow({ animated: true, settleFrames: 1, retryFrames: 2 });
   };
 
+  get isFollowing(): boolean {
+    return this.stuckToBottom.getSnapshot() && !this.host.keepsStill?.();
+  }
+
   newestItemChanged(smooth: boolean): void {
+    if (this.host.keepsStill?.()) return;
     if (!this.stuckToBottom.getSnapshot()) {
       if (this.restsAtEnd.getSnapshot()) this.jumpToLatest();
       return;
@@ -90,7 +97,7 @@ export class TranscriptScroller {
   }
 
   contentSizeChanged(smooth: boolean): void {
-    if (!this.stuckToBottom.getSnapshot()) return;
+    if (!this.isFollowing) return;
     this.requestScrollToBottom({ animated: smooth, settleFrames: smooth ? 1 : 0, retryFrames: 2 });
   }
 

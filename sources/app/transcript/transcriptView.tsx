@@ -28,6 +28,7 @@ import { StyleSheet, View } from "react-native";
 import { ActionStops } from "./actionStops";
 import { MarkdownView } from "./markdown/markdownView";
 import { isOpenRequest, useIsSettled } from "./requests/openRequests";
+import { useStillRequests } from "./requests/useStillRequests";
 import { WaitingNotice } from "./requests/waitingNotice";
 import { renderMessage } from "./rowRenderer";
 import { SpeakerFrame } from "./speakerFrame";
@@ -61,6 +62,7 @@ export const TranscriptView = memo(function TranscriptView({
   const { width, measured } = useLaidOutWidth();
   const isCompact = width < COMPACT_BELOW_WIDTH;
   const isSettled = useIsSettled(runtime, sessionId);
+  const { keepsStill, onCheck } = useStillRequests(runtime, sessionId);
   const [requestViews] = useState<RequestViews>(() => new Set());
   const [actionStops] = useState(() => new ActionStops());
   const [scrollRequest, setScrollRequest] = useState<TranscriptScrollRequest | null>(null);
@@ -101,6 +103,7 @@ export const TranscriptView = memo(function TranscriptView({
               renderJumpToLatest={renderJumpToLatest}
               scrollToItemRequest={scrollRequest}
               isSettled={isSettled}
+              keepsStill={keepsStill}
             />
           </TranscriptContext>
         </AgentChatProvider>
@@ -111,6 +114,7 @@ export const TranscriptView = memo(function TranscriptView({
         frame={measured.ref}
         requestViews={requestViews}
         onScrollTo={scrollTo}
+        onCheck={onCheck}
       />
     </View>
   );

@@ -32,6 +32,8 @@ export interface WaitingNoticeProps {
   readonly frame: RefObject<View | null>;
   readonly requestViews: RequestViews;
   readonly onScrollTo: (messageId: string) => void;
+  /** Called again and again while requests are open, with whether one of them is in sight. */
+  readonly onCheck: (isInSight: boolean) => void;
 }
 
 export function WaitingNotice({
@@ -40,6 +42,7 @@ export function WaitingNotice({
   frame,
   requestViews,
   onScrollTo,
+  onCheck,
 }: WaitingNoticeProps): ReactElement | null {
   const readMessages = () => runtime.getMessages(sessionId).messages;
   const messages = useSyncExternalStore(subscriptionOf(runtime), readMessages, readMessages);
@@ -51,6 +54,7 @@ export function WaitingNotice({
   const passesFocus = useRef(false);
 
   const report = useLatest((request: View | undefined) => {
+    onCheck(request !== undefined);
     // A request can lapse without any news.
     setOutOfSight(request === undefined && open.some(isOpenRequest));
     if (!request || !passesFocus.current) return;

@@ -1,0 +1,30 @@
+import type { AgentChatRuntime } from "@zanvo/zoda/agentChat";
+import { isUserMessage } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import { useMemo } from "react";
+import { isOpenRequest } from "./openRequests";
+
+/**
+ * Keeps the transcript still while a request is in sight: each new row would move the buttons, and a
+ * press on one would meet the next. Another request, an answer or the user's message moves it again.
+ */
+export function useStillRequests(runtime: AgentChatRuntime, sessionId: string) {
+  return useMemo(() => {
+    /** What waited in sight at the last check, and what had also done so at the one before. */
+    let seen = "";
+    let settled = "";
+    const readOpen = (): string => {
+      const { messages } = runtime.getMessages(sessionId);
+      const open = messages.filter(isOpenRequest);
+      if (open.length === 0) return "";
+      return [...open, messages.findLast(isUserMessage)].map((message) => message?.id).join();
+    };
+    return {
+      keepsStill: () => settled !== "" && settled === readOpen(),
+      onCheck(isInSight: boolean): void {
+        const open = isInSight ? readOpen() : "";
+        settled = open === seen ? open : "";
+        seen = open;
+      },
+    };
+  }, [runtime, sessionId]);
+}
