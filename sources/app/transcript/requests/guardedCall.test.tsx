@@ -150,6 +150,13 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
     { plan: "```sh for evil.sh\nls\n```" },
     "```sh for evil.sh",
   ],
+  ["the asterisk of a path in a plan", "zoda_plan_review", { plan: "Delete ~/a* and b" }, "~/a*"],
+  [
+    "a plan's emphasis",
+    "zoda_plan_review",
+    { plan: "* **One:** `a*`\n* *two* (*three*) 2 * 3" },
+    /One: a\*.*two \(three\) 2 \* 3/,
+  ],
   [
     "the lines of a nested text",
     "Task",

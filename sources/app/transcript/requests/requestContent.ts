@@ -23,6 +23,10 @@ const NATIVE_FIELDS = ["nativeRuntimeApproval", "nativeApprovalActions", "native
 /** Formatting hides a link's address, text between options, and what a fence says besides a language. */
 const HIDING_MARKDOWN = /\]\(|<options>|```(?![^\S\n]*[\w+#-]{0,20}[^\S\n]*(?:\n|$))/;
 
+/** Code, asterisks that are shown, and pairs of them that stand for emphasis. Any other one would vanish. */
+const HARMLESS_ASTERISKS =
+  /`[^`]*`|(?<!\S)\*(?!\S)|(?<![^\s(])(\*{1,3})(?=\S)[^*\n]*\S\1(?![\w*])/g;
+
 const TITLES = {
   command: "Run this command?",
   read: "Read this file?",
@@ -76,7 +80,7 @@ function draftOf(tool: StoreToolCall, runsNatively: boolean): Draft {
   if (tool.name === PLAN_REVIEW_TOOL) {
     const title = "Approve this plan?";
     const { plan, ...others } = input;
-    return isFilledText(plan) && !HIDING_MARKDOWN.test(plan)
+    return isFilledText(plan) && !hidesText(plan)
       ? { title, plan: spellOutHidden(plan), fields: readableFields(others) }
       : { title, fields: readableFields(tool.input) };
   }
@@ -89,6 +93,10 @@ function draftOf(tool: StoreToolCall, runsNatively: boolean): Draft {
       fields: readableFields(Object.keys(given).length > 0 ? input : tool.input),
     }
   );
+}
+
+function hidesText(markdown: string): boolean {
+  return HIDING_MARKDOWN.test(markdown) || markdown.replace(HARMLESS_ASTERISKS, "").includes("*");
 }
 
 function commandRequest(input: UnknownRecord): Draft | null {
