@@ -59,8 +59,11 @@ export function BrowserList<Item>({
   }));
 
   function keepPlace(): void {
-    if (!scroller.isFollowing) node.restoreAnchor();
-    else if (smoothContentSizeFollow) scroller.contentSizeChanged(true);
+    if (!scroller.isFollowing) {
+      // Below a list that is only kept still, the composer grows while the user types.
+      if (scroller.stuckToBottom.getSnapshot()) node.followLowerEdge();
+      node.restoreAnchor();
+    } else if (smoothContentSizeFollow) scroller.contentSizeChanged(true);
     else node.scrollToOffset(0, false);
   }
 

@@ -17,6 +17,7 @@ export class ScrollNode {
   private anchors: readonly Anchor[] = [];
   /** The content's height when the anchors were recorded. */
   private anchoredHeight = 0;
+  private viewHeight = 0;
 
   readonly attach = (element: HTMLElement | null): void => {
     this.element = element;
@@ -98,6 +99,11 @@ export class ScrollNode {
     this.recordAnchors();
   }
 
+  /** Keeps what stands at the lower edge of the view there after the view changed its height. */
+  followLowerEdge(): void {
+    if (this.element) this.moveTo(this.lastTop + this.viewHeight - this.element.clientHeight);
+  }
+
   /** Keeps what the reader sees first where it is on screen after the content above it changed. */
   restoreAnchor(): void {
     const anchor = this.anchors.findLast(({ element }) => element.isConnected);
@@ -119,6 +125,7 @@ export class ScrollNode {
   private recordAnchors(): void {
     this.anchors = this.rows ? this.anchorsIn(this.rows) : [];
     this.anchoredHeight = this.element?.scrollHeight ?? 0;
+    this.viewHeight = this.element?.clientHeight ?? 0;
   }
 
   private anchorsIn(parent: Element): Anchor[] {
