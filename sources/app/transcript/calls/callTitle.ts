@@ -2,6 +2,7 @@
 import { formatAgentToolInputSummary } from "@zanvo/zoda/agentChat";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { capitalized } from "@zanvo/zoda/lib/text";
+import { splitShellCommands } from "@zanvo/zoda/projection/messages/commandOutcome";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { commandNotableKind } from "@zanvo/zoda/projection/turns/notableCommands";
 import { notableRow } from "@zanvo/zoda/projection/turns/notableRows";
@@ -58,10 +59,20 @@ function commandTitle(input: unknown): string | null {
   return ordinaryToolTitle("command", { command: commandWithArguments(input) });
 }
 
+/** These do nothing that is missing from a title which names only the command beside them. */
+const QUIET_COMMAND = /^(?:cd|echo|head|tail|grep|git\s+(?:add|status|diff|log))\b[^$`<>]*$/;
+
+function isOneCommand(commandLine: string): boolean {
+  const commands = splitShellCommands(commandLine, true);
+  const [command, ...others] = commands.filter((each) => !QUIET_COMMAND.test(each));
+  // A single "&" starts a second command, too, but not in "2>&1".
+  return command !== undefined && others.length === 0 && !/(?<!>)&/.test(command);
+}
+
 /** Most notable titles are in the past tense; only tests and builds can also report a failure. */
 function notableTitle({ input, result, state, exitNote }: StoreToolCall): string | undefined {
   // In "git commit && grep", the exit code that passes for the search's may be the commit's.
-  if (exitNote) return undefined;
+  if (exitNote || !isOneCommand(commandOf(input) ?? "")) return undefined;
   const kind = commandNotableKind(commandOf(input));
   const reportsFailure = state === "error" && (kind === "test" || kind === "build");
   if (!kind || (state !== "completed" && !reportsFailure)) return undefined;
