@@ -1,26 +1,18 @@
 /** The composer of one session, connected to its draft, its queue and the code host. */
 import {
   AgentInput,
-  getAgentInputEnterAction,
-  type MultiTextInputKeyEvent,
   type SendButtonState,
   useNativePopoverAvailable,
 } from "@zanvo/zoda/agentChat/composer/composerIndex";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession, useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
-import { definedFields } from "@zanvo/zoda/lib/records";
 import type { Session } from "@zanvo/zoda/records/session";
 import { ControlSpinner, ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { StrokeGlyph } from "@zanvo/zoda/ui/icons/strokeIcons";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import {
-  loadZodaGlobalDefaults,
-  subscribeZodaGlobalDefaults,
-  type ZodaRunDefaults,
-} from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
-import { type ReactElement, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { type ReactElement, useMemo, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { isNewSession } from "../sessions/sessionName";
 import { TRANSCRIPT_MAX_WIDTH } from "../transcript/transcriptContext";
@@ -28,14 +20,8 @@ import { popoverPickerAdapter } from "./composerHosts";
 import { hasTouchKeyboard, useComposerFocus, useComposerInput } from "./composerInput";
 import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
 import { QueuedMessages } from "./queuedMessages";
-import { UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
-import { useArrival } from "./useArrival";
-import { sessionDraftName, useComposerDraft } from "./useComposerDraft";
-import { type Attempt, useFailureNotice } from "./useFailureNotice";
-
-type SendMode = ZodaRunDefaults["messageSendMode"];
-
-const MESSAGE = "Your message";
+import { sessionDraftName } from "./useComposerDraft";
+import { type SendMode, useMessageSending } from "./useMessageSending";
 
 /** Needs the host provider and `ComposerHosts` above it. Renders nothing for an unknown session. */
 export function SessionComposer({
@@ -66,84 +52,20 @@ function Composer({
   const host = useZanvoZodaHost();
   const input = useComposerInput();
   const keepKeyboardFocus = useComposerFocus();
-  const draft = useComposerDraft(draftName);
-  const [notice, attempt, withdraw] = useFailureNotice();
-  const pickers = useSessionPickers(session, changeSetting);
   const usage = useSessionZodaUsage(id)?.session;
   const suggestFiles = useMemo(() => fileSuggestionSource(host, id), [host, id]);
-  const preferredMode = useSyncExternalStore(subscribeZodaGlobalDefaults, readSendMode);
   const hasPopoverHost = useNativePopoverAvailable();
-  const [pendingChanges, setPendingChanges] = useState(0);
   const [refusedFiles, setRefusedFiles] = useState<readonly File[]>([]);
-  /** The user has pressed Enter before the last message or change of a setting was through. */
-  const [isSendWaiting, setSendWaiting] = useState(false);
-  const isBusy = draft.isSending || pendingChanges > 0;
-  const isWorking = session.thinking || Boolean(session.turnInFlight);
-  const hasText = draft.text.trim() !== "";
-  useArrival(id, draft.unansweredId, () => {
-    draft.accept();
-    withdraw(MESSAGE);
-  });
-
-  useEffect(() => {
-    if (!isSendWaiting || isBusy) return;
-    setSendWaiting(false);
-    const hasFailed = notice !== null || draft.unansweredId !== null;
-    if (hasText && !hasFailed) void sendAsPreferred();
-  });
-
-  /** A message carries the settings that are shown, so none is sent while they are changing. */
-  async function changeSetting(...change: Parameters<Attempt>): Promise<void> {
-    setPendingChanges((count) => count + 1);
-    await attempt(...change);
-    setPendingChanges((count) => count - 1);
-  }
-
-  function send(mode: SendMode): Promise<void> {
-    keepKeyboardFocus();
+  const sending = useMessageSending(session, draftName, (mode) => {
     setRefusedFiles([]);
     if (mode !== "queue") onSend?.();
-    const shownMode = pickers.permissionMode?.key;
-    // The host knows which mode to send while the screen says that it is unknown.
-    const meta = definedFields({
-      permissionMode: shownMode === UNKNOWN_MODE.key ? undefined : shownMode,
-    });
-    return attempt(MESSAGE, mode === "queue" ? "queued" : "sent", () =>
-      draft.submit((text, localId) =>
-        mode === "queue"
-          ? host.sessions.queueMessage(id, text, { localId, meta })
-          : host.sessions.sendMessage(id, text, { localId, meta }),
-      ),
-    );
-  }
-
-  const sendAsPreferred = () => send(isWorking ? preferredMode : "steer");
-
-  function handleKey({ key, shiftKey, repeat }: MultiTextInputKeyEvent): boolean {
-    if (key !== "Enter" || shiftKey || hasTouchKeyboard()) return false;
-    // An Enter that answered a request can still be down when the composer gets the focus.
-    if (repeat) return true;
-    const action = getAgentInputEnterAction({
-      hasText,
-      isBlocked: session.archived,
-      isSendDisabled: isBusy,
-    });
-    if (action === "send") void sendAsPreferred();
-    if (action !== "consume") return true;
-    // What is typed next starts a line of its own; sending drops a line break at the end.
-    setSendWaiting(true);
-    return false;
-  }
-
-  function stop(): Promise<void> {
-    keepKeyboardFocus();
-    return attempt("The agent", "stopped", () => host.sessions.abortSession(id));
-  }
+  });
+  const { draft, hasText, isWorking, isChangingSettings } = sending;
 
   return (
     <View role="region" aria-label="Composer" style={styles.composer}>
       <View style={styles.above}>
-        {notice}
+        {sending.notice}
         {refusedFiles.length > 0 && (
           <Notice
             live
@@ -168,38 +90,35 @@ function Composer({
             detail="Send or copy it before you leave this session."
           />
         )}
-        <QueuedMessages sessionId={id} attempt={attempt} onSend={onSend} />
+        <QueuedMessages sessionId={id} attempt={sending.attempt} onSend={onSend} />
         {/* The message that starts a turn is still here when the turn begins, and steers nothing. */}
         {isWorking && !session.archived && hasText && !draft.isSending && (
           <TurnActions
-            preferred={preferredMode}
-            disabled={pendingChanges > 0}
-            onSend={send}
-            onStop={stop}
+            preferred={sending.preferredMode}
+            disabled={isChangingSettings}
+            onSend={sending.send}
+            onStop={sending.stop}
           />
         )}
       </View>
       <AgentInput
-        {...pickers}
+        {...sending.pickers}
         ref={input}
         value={draft.text}
-        onChangeText={(text) => {
-          if (text.trimEnd() !== draft.text.trimEnd()) setSendWaiting(false);
-          draft.setText(text);
-        }}
+        onChangeText={sending.setText}
         focusRequest={isNewSession(session) && !hasTouchKeyboard()}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
-        onKeyPress={handleKey}
+        onKeyPress={sending.handleKey}
         onFilesAttached={setRefusedFiles}
-        onSend={sendAsPreferred}
+        onSend={sending.sendAsPreferred}
         // A send can hang. Once the user has cleared its text, the button must offer Stop again.
         isSending={draft.isSending && hasText}
-        isSendDisabled={pendingChanges > 0}
+        isSendDisabled={isChangingSettings}
         blockSend={session.archived}
         sendBlockedReason={session.archived ? "This session is archived." : undefined}
         configurationDisabled={session.archived}
         showAbortButton={isWorking}
-        onAbort={stop}
+        onAbort={sending.stop}
         renderSendButtonContent={renderSendGlyph}
         autocompletePrefixes={FILE_MENTION_PREFIXES}
         autocompleteSuggestions={suggestFiles}
@@ -214,10 +133,6 @@ function Composer({
 
 function isPicture({ type }: File): boolean {
   return type.startsWith("image/");
-}
-
-function readSendMode(): SendMode {
-  return loadZodaGlobalDefaults().messageSendMode;
 }
 
 interface TurnActionsProps {
