@@ -11,7 +11,7 @@ export const LONG_FILE = Array.from(
   (_, line) => `const line${line + 1} = ${line};`,
 ).join("\n");
 
-export const MARKDOWN = `## What changed
+const MARKDOWN = `## What changed
 
 The client now backs off **exponentially** in \`retry()\`, with *a little* jitter. See https://example.com/backoff.
 

@@ -26,7 +26,7 @@ export function snapshotOf(state: string, material = MATERIAL): AccountSessionSn
 }
 
 /** A port whose worker replies at once, unless it is `silent`. */
-export class ScriptedPort implements AccountWorkerPort {
+class ScriptedPort implements AccountWorkerPort {
   readonly posted: UnknownRecord[] = [];
   snapshot = emptySnapshot("locked");
   silent = false;

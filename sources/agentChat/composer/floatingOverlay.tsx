@@ -52,6 +52,6 @@ export function FloatingOverlay(props: FloatingOverlayProps): ReactElement {
   );
 }
 
-export const floatingOverlayStyles = StyleSheet.create({
+const floatingOverlayStyles = StyleSheet.create({
   card: { overflow: "hidden", elevation: 8, flexShrink: 1 },
 });

@@ -1,4 +1,4 @@
-export const TRANSCRIPT_RELEASE_DELAY_MS = 750;
+const TRANSCRIPT_RELEASE_DELAY_MS = 750;
 
 export interface SessionTranscriptReleaseController {
   visible(sessionId: string, viewId?: string): void;

@@ -5,7 +5,7 @@ import { SENSITIVE_VALUE_MASK } from "@zanvo/zoda/projection/turns/previewText";
 import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
 
 export const ZANVO_LIVE_MAX_APPROVAL_TEXT = 120;
-export const MAX_LIVE_ID_LENGTH = 160;
+const MAX_LIVE_ID_LENGTH = 160;
 
 const MAX_LIVE_TEXT = 80;
 const INVISIBLE_CHARACTERS = /[\p{Cc}\u200B-\u200D\u2060\uFEFF]/gu;

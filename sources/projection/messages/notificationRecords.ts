@@ -36,7 +36,7 @@ export function normalizeSseNotification(value: unknown): SessionNotification | 
 }
 
 /** The distinct, trimmed names of the list; undefined when none remains. */
-export function normalizeTargetOs(value: unknown): string[] | undefined {
+function normalizeTargetOs(value: unknown): string[] | undefined {
   if (!Array.isArray(value)) return undefined;
   const names = new Set(value.map((name) => (typeof name === "string" ? name.trim() : "")));
   names.delete("");

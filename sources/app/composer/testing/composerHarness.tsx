@@ -12,7 +12,7 @@ import { View } from "react-native";
 import { ComposerHosts } from "../composerHosts";
 import { SessionComposer } from "../sessionComposer";
 
-export const SESSION_ID = "session-1";
+const SESSION_ID = "session-1";
 const FILES = ["greeting.ts", "greeting.test.ts", "index.ts"];
 const MODELS = ["large", "small"].map((size) => ({
   id: `scripted-${size}`,

@@ -1,5 +1,5 @@
 /** Fake WebRTC classes whose events the test triggers by hand. */
-export class TestDataChannel {
+class TestDataChannel {
   readyState = "connecting";
   binaryType = "";
   bufferedAmount = 0;
