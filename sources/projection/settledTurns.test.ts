@@ -4,7 +4,7 @@ import { buildStoreMessages, ROW_PROJECTION } from "./messages/storeMessages";
 import { keepSettledTurns } from "./settledTurns";
 import { growingTranscript } from "./testing/growingTranscript";
 import { agentText, transcript, turnEnd, userText } from "./testing/transcriptRows";
-import { READING, readTranscript } from "./turns/transcriptReader";
+import { READING, readTranscript } from "./turns/readTranscript";
 
 test("a transcript that grows reads as it does when it is read whole", () => {
   for (let seed = 1; seed <= 8; seed += 1) {

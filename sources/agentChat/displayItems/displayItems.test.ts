@@ -1,6 +1,6 @@
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import { growingTranscript } from "@zanvo/zoda/projection/testing/growingTranscript";
-import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
+import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
 import { describe, expect, test, vi } from "vitest";
 import type { AgentChatMessage } from "../runtime/chatTypes";
 import { agentText, toolCall, userText } from "../testing/testChat";

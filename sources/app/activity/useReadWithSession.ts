@@ -9,8 +9,8 @@ import {
   isZanvoAppForeground,
   onZanvoAppForegroundChange,
 } from "@zanvo/zoda/notifications/delivery/nativeNotifications";
+import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
 import { structuredQuestionFromMessage } from "@zanvo/zoda/projection/turns/structuredQuestion";
-import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { ZanvoZodaStoreState } from "@zanvo/zoda/records/storeSnapshot";
 import {
   getSessionReadMarkers,

@@ -11,7 +11,7 @@ import { visibleStreamingText } from "@zanvo/zoda/projection/messages/hiddenCont
 import { MESSAGE_TURNS } from "@zanvo/zoda/projection/messages/messageTurns";
 import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/workflowRailPresentation";
 import { keepSettledTurns } from "@zanvo/zoda/projection/settledTurns";
-import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
+import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { withSubagentsTogether } from "./subagentOrder";

@@ -9,6 +9,10 @@ import { isZanvoLiveCandidateSession } from "@zanvo/zoda/notifications/live/live
 import type { ZanvoLiveApprovalCandidate } from "@zanvo/zoda/notifications/live/liveTypes";
 import { isGateTool, PERMISSION_GATE_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import type { PendingPermissionGate } from "@zanvo/zoda/projection/turns/permissionGates";
+import {
+  readTranscript,
+  type TranscriptReading,
+} from "@zanvo/zoda/projection/turns/readTranscript";
 import { structuredQuestionFromMessage } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import {
   eventKindOf,
@@ -16,10 +20,6 @@ import {
   type ToolMessage,
 } from "@zanvo/zoda/projection/turns/toolCallGroups";
 import { namesInput } from "@zanvo/zoda/projection/turns/toolValues";
-import {
-  readTranscript,
-  type TranscriptReading,
-} from "@zanvo/zoda/projection/turns/transcriptReader";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type {
@@ -72,7 +72,7 @@ export function projectZanvoLiveApprovals(
     });
 }
 
-/** A refresh leaves a transcript as good as it was. After a failed one, only a finished one will do. */
+/** A transcript stays usable while it is refreshed, unless the load before that has failed. */
 function isCurrent({ status, error }: SessionMessagesLoadState): boolean {
   return status === "ready" || (status === "refreshing" && error === null);
 }

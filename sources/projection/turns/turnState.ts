@@ -18,8 +18,8 @@ import { commandRuntimeHasWorkflowRail } from "../messages/workflowRail";
 import { keepSettledTurns } from "../settledTurns";
 import { rowContentRole, rowSeq, type TurnContentRole } from "./contentRoles";
 import { isPlanGateId } from "./gateIds";
+import { readTranscript } from "./readTranscript";
 import { hasUnansweredPendingQuestion } from "./structuredQuestion";
-import { readTranscript } from "./transcriptReader";
 
 export interface TurnState {
   /** The latest turn is running, or user input waits for a turn. */

@@ -1,7 +1,7 @@
 /** Connects the permission footer to the host's session operations. */
 import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
-import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
+import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
 import type { SessionMessagesEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE } from "@zanvo/zoda/store/planReviews";
 

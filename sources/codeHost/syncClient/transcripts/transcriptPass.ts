@@ -1,6 +1,6 @@
 import type { DecryptedSessionMessage, SessionEncryption } from "@zanvo/sync";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
-import { readTranscript } from "@zanvo/zoda/projection/turns/transcriptReader";
+import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
 import type { SyncClientCore } from "../clientCore";
 import type { SessionNotifications } from "../realtime/sessionNotifications";
 import { sameZodaTurnReceipts } from "../receipts/receiptRows";

@@ -16,7 +16,7 @@ import {
 
 export class TranscriptReading {
   constructor(
-    /** One message for each call. A request that ended with its turn is withdrawn from its call. */
+    /** One message for each call. A request that ended with its turn shows as cancelled. */
     readonly invocations: readonly StoreMessage[],
     readonly gates: readonly TrackedGate[],
   ) {}
@@ -30,7 +30,7 @@ export class TranscriptReading {
     return new Set(settledGateIds(this.gates));
   }
 
-  /** Rows for the waiting gates whose calls are not in the transcript, or nobody could answer them. */
+  /** Rows for the waiting gates without a call in the transcript, which nobody could answer otherwise. */
   unattachedGates(now = Date.now()): StoreMessage[] {
     return pendingGates(this.gates, now)
       .filter(({ first }) => !this.guardedCall(first.tool.id))
