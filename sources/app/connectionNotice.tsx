@@ -21,7 +21,7 @@ const FIRST_GRACE_MS = 10_000;
 
 const LostContext = createContext(false);
 
-/** One notice speaks for the whole screen then, so what could not be refreshed need not say it again. */
+/** True while this notice shows. Other parts of the screen then need not report their failed reads. */
 export function useIsConnectionLost(): boolean {
   return useContext(LostContext);
 }

@@ -2,7 +2,7 @@
 
 type List = readonly unknown[];
 
-/** Stands for a list in the history of a longer one, which would otherwise keep all of them in memory. */
+/** Identifies a list that a longer one continues, without keeping its items in memory. */
 interface Origin {
   readonly length: number;
   readonly start: Origin | undefined;

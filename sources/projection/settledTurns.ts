@@ -10,7 +10,7 @@
 import { sharedLength } from "@zanvo/zoda/lib/continuedLists";
 import { deepEqual } from "@zanvo/zoda/lib/records";
 
-/** Said of an item that may refer to any other. */
+/** The ties of an item that may refer to any other. */
 export const REFERS_TO_ANYTHING = "refers to anything";
 
 export interface TurnRules<Item extends object> {

@@ -17,7 +17,7 @@ export interface RequestIdentity {
   readonly serverUrl: string;
 }
 
-/** An account until its data is cleared. */
+/** An account, from the loading of its data until that is cleared. */
 export type AccountEpoch = Pick<ReadOwnerScope, "accountId" | "runtimeEpoch">;
 
 type Account = Pick<ReadOwnerScope, "accountId" | "serverUrl">;

@@ -109,7 +109,7 @@ function withoutOutdatedFields(held: Session, row: SessionRow): SessionRow {
     ...(isOlder(row.metadata, row.metadataVersion, held.metadataVersion) && {
       metadata: undefined,
       metadataVersion: undefined,
-      // Read from the same metadata.
+      // The permission mode comes from the metadata, so it is just as old.
       permissionMode: undefined,
     }),
     ...(isOlder(row.agentState, row.agentStateVersion, held.agentStateVersion) && {

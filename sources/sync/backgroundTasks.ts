@@ -44,7 +44,7 @@ export interface BackgroundTaskObservation {
 }
 
 export interface BackgroundTaskSnapshot {
-  /** Whose tasks these are. With a null account there are none. */
+  /** The account that the tasks belong to. */
   readonly scope: AccountEpoch;
   /** Active tasks first, then the most recently changed. */
   readonly tasks: readonly BackgroundTask[];

@@ -25,7 +25,7 @@ const MODES = getZanvoZodaPermissionModes().map(({ key }) => key);
 
 /** A user with two devices, and an agent at work in a session that neither has opened. */
 class Scenario {
-  /** By local id, the session that accepted the message. */
+  /** The session that accepted a message, by the message's local id. */
   readonly accepted = new Map<string, string>();
   private readonly random: SeededRandom;
   private messages = 0;
@@ -71,7 +71,7 @@ class Scenario {
     }
     const device = random.pick(this.devices);
     for (const id of device.openIds()) {
-      // The user has changed his mind: the response to the stop can come late, in the next turn.
+      // A stop directly followed by a message: the response to the stop can arrive during the next turn.
       yield Promise.allSettled([device.sessions.abortSession(id), this.submit(device, id, "wait")]);
     }
     for (let step = 0; step < QUIET_STEPS; step += 1) yield Promise.resolve();

@@ -26,7 +26,7 @@ export class Agent implements AgentLink {
   private readonly events = new EventEmitter().setMaxListeners(0);
   private readonly memory: SessionMemory;
   private running: { readonly stop: AbortController; turn?: Turn } | null = null;
-  /** Overrides that of the session's metadata. */
+  /** The permission mode that the client told the agent. It overrides the one in the metadata. */
   private chosenMode: string | null = null;
   private closed = false;
 
@@ -54,7 +54,7 @@ export class Agent implements AgentLink {
     this.chosenMode = mode;
   }
 
-  /** The mode in which a turn would run that began now. */
+  /** The permission mode for the next turn. */
   async permissionMode(): Promise<string | null> {
     const encryption = await this.options.openEncryption();
     const metadata = asRecord(await encryption.decryptRaw(this.options.session.metadata));
@@ -122,7 +122,7 @@ export class Agent implements AgentLink {
     await turn.runAndNotify(() => runScript(turn, text, workbench));
   }
 
-  /** Gives a session without a title that of its message. */
+  /** Makes the message the title of a session that has none. */
   private async nameAfter(text: string, encryption: SessionEncryption) {
     const { session } = this.options;
     const version = session.metadataVersion;

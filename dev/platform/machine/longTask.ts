@@ -8,7 +8,7 @@ import type { Workbench } from "./workbench";
 interface Call {
   readonly name: string;
   readonly args: object;
-  /** Without one, it is the text of the file at the call's path. */
+  /** By default, the call returns the text of the file at its path. */
   readonly result?: unknown;
   readonly fails?: boolean;
   readonly asks?: string;

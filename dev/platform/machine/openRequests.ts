@@ -12,7 +12,7 @@ interface OpenRequest {
 
 export class OpenRequests {
   private readonly requests = new Map<string, OpenRequest>();
-  /** The number of things that the turn does at the same time. */
+  /** How many steps of the turn run in parallel. */
   private branches = 1;
   private idleBranches = 0;
 
@@ -63,7 +63,7 @@ export class OpenRequests {
     this.requests.delete(id);
   }
 
-  /** The caller has nothing to do until the turn is stopped. */
+  /** Call it when a step has nothing left to do until the turn is stopped. */
   idle(): void {
     this.idleBranches += 1;
     this.reportBlock();
@@ -77,7 +77,7 @@ export class OpenRequests {
         await step();
       } finally {
         running -= 1;
-        // The last one hands its place back to the caller.
+        // The last step to finish leaves the count at 1, for the caller that goes on.
         if (running > 0) this.branches -= 1;
         this.reportBlock();
       }

@@ -50,7 +50,7 @@ export interface ToolCall {
 export interface Question {
   readonly header: string;
   readonly question: string;
-  /** Two or three. */
+  /** An agent offers two or three choices. */
   readonly choices: readonly { id: string; label: string; description: string }[];
   readonly recommended_choice_id: string;
   readonly allow_custom_input: boolean;
@@ -100,7 +100,7 @@ export class Turn {
     return this.requests.blockTurn;
   }
 
-  /** Frames the script with the turn's start and its receipt, and tells the user how it ended. */
+  /** Runs the script between the turn's start and end rows, and notifies the user of the outcome. */
   async runAndNotify(script: () => Promise<void>): Promise<void> {
     const failure = await this.run(script);
     if (this.options.signal.aborted) return;
@@ -145,12 +145,12 @@ export class Turn {
     return this.requests.answer(requestId, answer);
   }
 
-  /** Takes note of a message that arrived during the turn. */
+  /** Call it when a message arrives during the turn: it supersedes the agent's questions. */
   interrupt(): void {
     this.requests.supersedeQuestions();
   }
 
-  /** The next message that the user sent meanwhile. */
+  /** The next message that the user has sent during the turn; null if there is none. */
   hear(): Promise<string | null> {
     return this.options.hear();
   }

@@ -110,7 +110,7 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
     const area = textAreaOf(input.current);
     if (!area) return;
     const { scrollTop, offsetHeight } = area;
-    // The field shrinks while it is measured. The margin holds its place, or all around it would scroll.
+    // The field has no height while it is measured. The margin keeps the page around it from scrolling.
     area.style.marginBottom = `${offsetHeight - minHeight}px`;
     area.style.height = "0";
     const height = area.scrollHeight;

@@ -81,7 +81,7 @@ export function InvertedList<Item>({
     signalReaderIntent();
   }, [signalReaderIntent]);
 
-  /** The list holds its lower end, so what the reader unfolds would grow upwards, out of sight. */
+  /** The list keeps its lower end in place, so what the reader unfolds would grow upwards, out of sight. */
   function onContentSizeChange(_width: number, height: number): void {
     const { offset, contentHeight, isUnfolding } = place.current;
     const growth = height - contentHeight;

@@ -4,7 +4,7 @@ import { findTranscriptItemIndex } from "./scrollRules";
 
 /** Rows are added to the window this many at a time. */
 const PAGE_ROWS = 30;
-/** Beyond these, rows leave at the end that the reader moves away from. */
+/** When the window holds more rows, those farthest behind the reader leave it. */
 const MAX_ROWS = 3 * PAGE_ROWS;
 
 /** Holds the window at one row, so that rows arriving at either end do not move it. */

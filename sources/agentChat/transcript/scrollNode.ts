@@ -13,7 +13,7 @@ export class ScrollNode {
   private element: HTMLElement | null = null;
   private rows: HTMLElement | null = null;
   private lastTop = 0;
-  /** The first visible row, then ever smaller parts of it: a row can change above what is read. */
+  /** The first visible row, then ever smaller parts of it, since the row may grow above the visible part. */
   private anchors: readonly Anchor[] = [];
   /** The content's height when the anchors were recorded. */
   private anchoredHeight = 0;

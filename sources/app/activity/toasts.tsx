@@ -55,7 +55,7 @@ export function Toasts({ sessionOnScreen, showsActivity }: ToastsProps): ReactEl
   );
 }
 
-/** Stands for all toasts of its session, and takes them along when it goes. */
+/** Shows one toast of a session in place of its whole group, which is dismissed together. */
 function SessionToast({
   toast,
   group,

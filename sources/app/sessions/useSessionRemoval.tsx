@@ -19,7 +19,7 @@ export interface SessionRemoval {
 
 export interface SessionRemovalViews {
   readonly removal: SessionRemoval;
-  /** Belongs under the session list, which has just lost a row. */
+  /** Offers to undo an archiving, or reports a failure. Show it under the session list. */
   readonly notice: ReactNode;
   readonly dialog: ReactNode;
 }

@@ -15,7 +15,7 @@ const NOTHING: Items = [];
 export function endedTurn(item: AgentDisplayItem, { items, session }: AgentDisplaySnapshot): Items {
   const turn = turnOf(item);
   if (turn === null) return NOTHING;
-  // The rows on the page are mostly the newest, and each is asked about whenever another arrives.
+  // Searching from the end is faster, because the rows on the page are mostly the newest.
   const position = items.lastIndexOf(item);
   let next = position + 1;
   while (next < items.length && turnOf(items[next]) === null) next += 1;

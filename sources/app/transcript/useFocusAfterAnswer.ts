@@ -15,7 +15,8 @@ export function useFocusAfterAnswer(): readonly [
   const composer = useComposerInput();
   const passFocus = useCallback(
     async (answer: Promise<unknown>) => {
-      // Who has clicked can type on at once. Who uses the keyboard must be able to press again.
+      // After a click, the user can type at once. With the keyboard, the button keeps the focus until the
+      // answer has arrived, so that a failed one can be repeated.
       if (!pageWindow()?.document.querySelector(":focus-visible")) focusComposer();
       await answer;
       focusComposer();

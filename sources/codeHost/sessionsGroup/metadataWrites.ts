@@ -15,7 +15,7 @@ const MAX_ATTEMPTS = 3;
 
 export interface MetadataWrites {
   patchSessionMetadata(sessionId: string, patch: UnknownRecord): Promise<void>;
-  /** Makes messages wait for a change of how they are run. Settles as the change does. */
+  /** Holds messages back until a change of the agent's settings is through. Settles as the change does. */
   holdMessages(sessionId: string, change: Promise<void>): Promise<void>;
   /** Waits until no such change is under way, and rejects as the latest one does. */
   waitForSessionMetadataWrites(sessionId: string): Promise<void>;

@@ -39,7 +39,7 @@ export function createPermissionModeChanges(
     ownerScope: context.readCurrentOwnerScope(),
   }));
 
-  /** Goes on in the background: nothing else would make the screens and the agent agree again. */
+  /** Repeats a failed attempt in the background. Nothing else would make the screens and the agent agree. */
   const settle = (change: ModeChange): Promise<void> =>
     retries.run(
       change.sessionId,
@@ -85,7 +85,7 @@ class ModeChange {
     const previous = this.storedMode();
     const stricter = stricterOf(mode, previous);
     try {
-      // Nothing is stored for an agent that cannot be reached.
+      // The agent comes first: if it cannot be reached, nothing is stored.
       await this.tellAgent(stricter);
     } catch (error) {
       const isUnchanged = stricter === previous || error instanceof ModeRefusedError;
@@ -101,7 +101,7 @@ class ModeChange {
     if (this.isHeld() && !this.holds(mode)) throw new Error("Another device changed it meanwhile.");
   }
 
-  /** After a failed change, any request of which may have arrived all the same. */
+  /** Makes the agent and the metadata agree after a failed change, whose requests may have arrived. */
   async settle(): Promise<void> {
     const uncertain = this.session()?.uncertainPermissionMode;
     if (!uncertain) return;

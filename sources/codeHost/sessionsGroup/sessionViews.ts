@@ -12,7 +12,7 @@ export function createSessionViews(context: HostContext): {
   const { store, syncClient } = context;
   /** Sessions whose transcript stayed cached after their last view hid. It may have missed rows. */
   const retained = new Set<string>();
-  /** Each ends the priority of a view that waits for its session's key. */
+  /** For each view that waits for its session's key, the function that ends its priority. */
   const endsOfPriority = new Set<() => void>();
   const releases = createDeferredSessionTranscriptReleaseController((sessionId) => {
     if (syncClient?.leaveSession(sessionId)) retained.add(sessionId);
@@ -35,7 +35,7 @@ export function createSessionViews(context: HostContext): {
     endsOfPriority.add(endPriority);
     try {
       await client.refreshSession(sessionId);
-      // This step would start the client anew for whichever account came next.
+      // After a change of the account, loading would start the client for the next one.
       if (isCurrentOwner(context, owner)) await client.loadMessages(sessionId);
     } finally {
       endPriority();

@@ -30,7 +30,7 @@ interface InFlight<Result> {
  */
 export class SyncClientCore {
   readonly deletedSessions = new DeletedSessions();
-  /** Of the sessions' archived flags and attention marks. */
+  /** Keeps older news from overwriting the sessions' archived flags and attention marks. */
   readonly flagNews = new NewsOrder();
   readonly readRetries = new ReadRetries(() => this.captureReadContext());
   startInFlight: InFlight<boolean> | null = null;

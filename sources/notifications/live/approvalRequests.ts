@@ -16,7 +16,7 @@ const VERBS: readonly (readonly [RegExp, string])[] = [
     "Change file",
   ],
   [/^(?:delete|remove)/i, "Delete"],
-  // These sound harmless, so they stand for no tool that does more, such as "search_replace".
+  // These titles sound harmless, so the patterns match whole names: "search_replace" is no search.
   [/^(?:read|view)(?:[_-]?files?)?$/i, "Read file"],
   [
     /^(?:web[_-]?fetch|fetch|browse|browser[_-]?open|navigate)(?:[_-]?(?:url|page))?$/i,
@@ -68,7 +68,7 @@ export function approvalRequestFingerprint(request: unknown): string {
   return `${cyrb53Words(input)}:${input.length}`;
 }
 
-/** The only text of the input, empty without an input. Undefined if there is more to it. */
+/** The input's only text; empty if there is no input, undefined if the input holds anything else. */
 function wholeTarget(input: unknown): string | undefined {
   if (typeof input === "string") return input;
   const entries = Object.entries(input ?? {});
@@ -79,7 +79,7 @@ function wholeTarget(input: unknown): string | undefined {
   return TARGET_KEYS.includes(name) && isFilledText(value) ? value : undefined;
 }
 
-/** Beside a command, these do not change what it does. */
+/** Whether the field leaves what the tool does unchanged, such as a description. */
 function isRemark(name: string, value: unknown): boolean {
   return (
     (name === "description" && typeof value === "string") ||

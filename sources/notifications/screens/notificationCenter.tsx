@@ -137,7 +137,7 @@ export function ActionableNotificationCenter(
   );
 }
 
-/** Until then the next request to expire would keep buttons that no longer do anything. */
+/** Renders again when the next request expires, whose buttons must then go. */
 function useRefreshAtExpiry(items: readonly ActionableNotification[]): void {
   const expiries = items
     .filter((item) => !isTerminal(item))

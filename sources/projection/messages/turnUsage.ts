@@ -74,7 +74,7 @@ export function continueTurnUsage(
 
 type Turns = SessionTurnUsage["turns"];
 
-/** What each map was last joined with. Most rows change no turn, and need no copy of a long map. */
+/** The last join of each map. Most rows change no turn, so the long map need not be copied again. */
 const lastJoins = new WeakMap<Turns, { readonly after: Turns; readonly joined: Turns }>();
 
 function joinTurns(before: Turns, after: Turns): Turns {

@@ -97,7 +97,7 @@ const MODES_BY_FREEDOM = [
   ["dontAsk", "safe-yolo"],
   ["bypassPermissions", "yolo"],
 ];
-/** Of a mode that only its agent knows we can just say that it allows no more than everything. */
+/** A mode that only its agent knows ranks just below those that allow everything. */
 const UNLISTED_FREEDOM = 3;
 
 export function allowsMore(mode: string, other: string): boolean {

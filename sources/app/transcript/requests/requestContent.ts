@@ -17,7 +17,7 @@ import { toolKindOf } from "../calls/toolKinds";
 const COMMAND_FIELDS = ["command", "cmd", "script"];
 /** These do not change what the command does. With any other field, something else may run. */
 const COMMAND_SETTINGS = ["cwd", "description", "timeout"];
-/** The buttons of a native runtime's request show these. */
+/** A native runtime's request shows these fields as its buttons. */
 const NATIVE_FIELDS = ["nativeRuntimeApproval", "nativeApprovalActions", "nativeApprovalLabels"];
 
 /** Formatting hides a link's address, text between options, and what a fence says besides a language. */
@@ -43,7 +43,7 @@ export interface RequestContent {
   /** Markdown. */
   readonly plan?: string;
   readonly edits?: readonly FileEdit[];
-  /** Of all edits. */
+  /** The lines that all edits together add and remove. */
   readonly stats?: DiffStats;
   /** The rest of the input. */
   readonly fields?: readonly InputField[];

@@ -19,7 +19,7 @@ import type { RequestContent } from "./requestContent";
 /** With its title and buttons, a request of this size is in sight as a whole. */
 const MAX_LINES = 20;
 const MAX_HEIGHT = 400;
-/** What the app and the request's buttons take of the window's height. */
+/** The part of the window's height that the app's bars and the request's buttons need. */
 const OTHER_HEIGHT = 400;
 const LEAST_HEIGHT = 120;
 const FOLDED_SHARE = 0.6;

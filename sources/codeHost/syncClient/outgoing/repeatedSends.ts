@@ -10,7 +10,7 @@ import { isRefusal } from "../wireValues";
 import type { MessageQueue } from "./messageQueue";
 import type { OutgoingMessages } from "./outgoingMessages";
 
-/** Where an earlier try has brought the message. */
+/** Where the message of an earlier try has arrived: in the queue or in the transcript. */
 type Arrival = { readonly queued: QueuedMessage } | { readonly row: WireMessageRow };
 
 export class RepeatedSends {

@@ -25,7 +25,7 @@ export class PreviewRefreshes {
     await refresh();
   }
 
-  /** Calls off the repeats. */
+  /** Cancels the refreshes that are still due. */
   clear(): void {
     this.gaps.clear();
   }

@@ -53,7 +53,7 @@ export class SessionReader {
     return toRequestedSessionWire(response, sessionId);
   }
 
-  /** Decrypts a list in its order. It gives way to a transcript that loads for the first time. */
+  /** Returns the sessions in the order of the list. Transcripts that load for the first time go first. */
   async decryptList(wires: readonly SessionWire[]): Promise<Session[]> {
     const sessions: Session[] = [];
     const remaining = wires.entries();
@@ -96,7 +96,7 @@ export class SessionReader {
       });
   }
 
-  /** What events have told of the session since the read began, and its row does not know. */
+  /** The fields that events have changed since the read began. The row still has their old values. */
   private toldSince(held: Session, row: Session): Partial<Session> {
     const { id, activeAt } = held;
     const isOutdated = (flag: string): boolean =>

@@ -24,7 +24,7 @@ export interface MessageHydration {
 export interface RunningLoad {
   readonly sessionId: string;
   readonly context: ReadContext;
-  /** Lets the secondary requests go that wait for a first load. */
+  /** Releases the requests that waited so that this first load could go before them. */
   endForegroundLoad(): void;
   /** Settles with the load itself, not with its follow-up. */
   readonly settled: Promise<void>;
@@ -186,7 +186,7 @@ export class TranscriptCache {
   }
 }
 
-/** Names a session's transcript among the reads that are repeated. */
+/** The name under which `readRetries` repeats the reads of a session's transcript. */
 export function transcriptSubject(sessionId: string): string {
   return `transcript ${sessionId}`;
 }
