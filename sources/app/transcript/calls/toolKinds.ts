@@ -22,7 +22,7 @@ export const SUBAGENT_TOOL = "Task";
 
 export type ToolKind = keyof typeof TOOLS_BY_KIND;
 
-const TOOL_KINDS: readonly ToolKind[] = ["command", "read", "edit", "search", "list"];
+const TOOL_KINDS = Object.keys(TOOLS_BY_KIND) as ToolKind[];
 
 export function toolKindOf(toolName: string): ToolKind | undefined {
   return TOOL_KINDS.find((kind) => TOOLS_BY_KIND[kind].includes(toolName));
