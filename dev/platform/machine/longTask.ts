@@ -14,7 +14,7 @@ interface Call {
   readonly asks?: string;
   /** The new text of the file at the call's path. */
   readonly writes?: string;
-  /** Who works during the call, and on what. */
+  /** The sub-agent that works during the call, and its steps. */
   readonly delegates?: { readonly role: string; readonly steps: readonly Step[] };
 }
 

@@ -77,7 +77,7 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
     return () => scroller.stop();
   }, [scroller]);
 
-  // Before the browser reports the new size, which takes a reader away from the end.
+  // Runs before the browser reports the new size, which moves the end away from the reader.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new last item or count is the trigger
   useLayoutEffect(() => {
     scroller.newestItemChanged(latest.current.smoothContentSizeFollow ?? false);

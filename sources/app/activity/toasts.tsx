@@ -92,7 +92,7 @@ function SessionToast({
   );
 }
 
-/** The latest, but one that waits for the user first. */
+/** The latest toast that waits for the user; if none does, the latest of all. */
 function foremostOf(toasts: readonly InAppNotification[]): InAppNotification | undefined {
   return toasts.findLast(needsUser) ?? toasts.at(-1);
 }

@@ -32,7 +32,7 @@ export function useAskInNewSession(): void {
       // Asking has opened the activity pane, which shows no toasts.
       closeMobileDrawerSheet();
       const title = "No session could be opened for your text.";
-      // A toast cuts its end off, and the text stands nowhere else.
+      // The text comes first, because a toast cuts off its end and nothing else shows the text.
       const body = `${text} · ${failureSentence(error)}`;
       pushInAppNotification({ title, body, kind: "error" });
     }

@@ -67,7 +67,7 @@ function useReadOnceOver(): void {
   );
 }
 
-/** True for what is no request, and undefined for a request that the transcript does not show. */
+/** Whether an entry waits for no answer. Undefined for a request that is not in the transcript. */
 function isSettled(
   { sessionMessages }: ZanvoZodaStoreState,
   entry: InAppNotification,

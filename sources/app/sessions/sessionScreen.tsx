@@ -37,7 +37,7 @@ export function SessionScreen({
 }: SessionScreenProps): ReactElement {
   const session = useSession(sessionId);
   const workspace = useWorkspace(session?.workspaceId);
-  // The transcript has no failure of its own before its session's key could be read.
+  // Without its session's key, a transcript does not start to load, so the list's failure stands for it.
   const isHeldUp = useZanvoZodaStorage(
     ({ resourceStates, sessionMessages }) =>
       resourceStates.sessions.status === "error" && !sessionMessages.get(sessionId)?.isLoaded,

@@ -1,4 +1,4 @@
-/** Decides what a transcript shows of the turn in flight, whose news arrive in no fixed order. */
+/** Decides what a transcript shows of the turn in flight, whose updates arrive in no fixed order. */
 import type { AgentChatSession } from "@zanvo/zoda/agentChat/runtime/chatTypes";
 import {
   stripHiddenContent,
@@ -11,7 +11,7 @@ import type { SessionMessagesEntry, StreamingTextEntry } from "@zanvo/zoda/recor
 export interface TurnOnScreen {
   readonly session: AgentChatSession | undefined;
   readonly streaming: StreamingTextEntry | null;
-  /** Texts that another one has followed before their messages were loaded. */
+  /** Texts that the agent has finished, but whose messages are not loaded yet. */
   readonly awaited: readonly StreamingTextEntry[];
   /** A text that the agent had begun when its turn ended. It stays until the next turn. */
   readonly unfinished: StreamingTextEntry | null;
@@ -25,7 +25,7 @@ type Watch = (
 
 const NONE: readonly StreamingTextEntry[] = [];
 
-/** Call it once for each change of what it takes. */
+/** Call the returned function once for each change of its arguments. */
 export function watchTurn(): Watch {
   let restedAt: string | null = null;
   let wasWorking = false;

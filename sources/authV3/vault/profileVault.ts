@@ -280,7 +280,8 @@ export class AccountProfileVault {
       if (isReplaced) wipe(await unwrapPrimary(this.storage, record, profile.pin));
       await this.addToIndex(profileId);
       await this.storage.set(ACTIVE_ITEM, profileId);
-      // The last step that can fail: a profile that was stored despite an error cannot be stored again.
+      // This is the last step that can fail, since a profile that was stored despite an error could not be
+      // stored again.
       await this.writeRecord(profileId, record);
     } catch (error) {
       wipe(unlockKey);

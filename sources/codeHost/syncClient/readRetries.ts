@@ -11,8 +11,8 @@ interface Retry {
 }
 
 /**
- * Repeats failed reads a few times. When a read followed the last event about something, no later
- * event would bring what it has missed.
+ * Repeats failed reads a few times. A read often follows an event, and if it fails, no other event may
+ * come to cause the next one.
  */
 export class ReadRetries {
   private readonly retries = new Map<string, Retry>();

@@ -140,7 +140,7 @@ interface PillProps {
   readonly isWarning?: boolean;
   readonly canChange?: boolean;
   readonly style?: StyleProp<ViewStyle>;
-  /** Drawn before the text. */
+  /** An icon or the like, drawn before the text. */
   readonly children: ReactNode;
 }
 

@@ -16,7 +16,7 @@ export interface EditedFile extends AgentEditedFileRow {
 export type FileChange = FileEdit | string;
 
 export interface EditedFiles {
-  /** Their paths lack the folder that they share. */
+  /** The paths leave out the folder that all files share. */
   readonly files: readonly EditedFile[];
   readonly title: string;
 }
@@ -35,7 +35,7 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
     const stats = ofFile.map(statsOf);
     return {
       key: path,
-      // A narrow screen cuts the end.
+      // The name comes first, since a narrow screen cuts off the end.
       filePath: [name, folders.slice(shared.length).join("/")].filter(Boolean).join(" · "),
       additions: stats.reduce((sum, { additions }) => sum + additions, 0),
       deletions: stats.reduce((sum, { deletions }) => sum + deletions, 0),

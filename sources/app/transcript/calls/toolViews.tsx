@@ -46,7 +46,7 @@ import { renderChevron } from "./toolRail";
 
 const MAX_BODY_HEIGHT = 360;
 
-/** True once the reader has answered the request above the call, whose outcome then takes its place. */
+/** True for a call whose request the reader has just answered: it stays open where the request was. */
 export const StartsOpen = createContext(false);
 
 function CommandView({ tool }: AgentToolViewProps): ReactElement {

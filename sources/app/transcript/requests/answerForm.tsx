@@ -25,7 +25,7 @@ import { useUnsentReply } from "./useUnsentReply";
 
 export interface AnswerFormProps {
   readonly question: StructuredQuestion;
-  /** Takes the answer under way, and gives the keyboard focus to the composer. */
+  /** Gives the keyboard focus to the composer once the answer is sent. */
   readonly passFocus: (answer: Promise<unknown>) => Promise<void>;
   readonly onAnswered: (answer: UserInputAnswer) => void;
 }
@@ -41,7 +41,7 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
   /** A second press can arrive before the next render. */
   const isSending = useRef(false);
   const [sending, setSending] = useState<UserInputAnswer | null>(null);
-  /** Presses do nothing meanwhile. A disabled button would lose the keyboard focus each time. */
+  /** While true, presses do nothing. A disabled button would lose the keyboard focus each time. */
   const isPaused = useApprovalPause(true, APPROVAL_PAUSE_MS);
 
   function write(text: string | null): void {
@@ -113,7 +113,7 @@ interface OwnWordsProps {
   readonly text: string;
   readonly isPaused: boolean;
   readonly sending: UserInputAnswer | null;
-  /** Null closes the field. */
+  /** Called with null to close the field. */
   readonly onChange: (text: string | null) => void;
   readonly onSend: (text: string) => void;
 }

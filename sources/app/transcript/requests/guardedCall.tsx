@@ -48,7 +48,7 @@ export function GuardedCall({
   const unsentReason = useUnsentReply(permission.id);
   const [request, passFocus] = useFocusAfterAnswer();
   const [isAnswered, setAnswered] = useState(false);
-  // An answered request loses its buttons at once, but folds only when the transcript has the answer.
+  // Other requests move twice: when this one loses its buttons, and when it folds with the recorded answer.
   useCountedMoves(isWaiting);
   const actions = useMemo(() => {
     const accept = (answer: Promise<unknown>) => passFocus(answer).then(() => setAnswered(true));

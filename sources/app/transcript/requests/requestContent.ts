@@ -45,7 +45,7 @@ export interface RequestContent {
   readonly edits?: readonly FileEdit[];
   /** The lines that all edits together add and remove. */
   readonly stats?: DiffStats;
-  /** The rest of the input. */
+  /** What the other properties leave of the input. */
   readonly fields?: readonly InputField[];
   /** How many lines of all this there are. */
   readonly lines: number;

@@ -6,7 +6,7 @@ export function awaitsPermission({ permission }: StoreToolCall): boolean {
   return permission?.status === "pending";
 }
 
-/** For a request whose time has passed. The agent may not have closed it yet. */
+/** Marks a request whose time has passed as expired, since the agent may not have closed it yet. */
 export function withLapsedRequest(tool: StoreToolCall): StoreToolCall {
   const { permission, state } = tool;
   if (!permission || !awaitsPermission(tool)) return tool;

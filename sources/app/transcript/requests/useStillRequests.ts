@@ -9,7 +9,7 @@ import { isOpenRequest } from "./openRequests";
  */
 export function useStillRequests(runtime: AgentChatRuntime, sessionId: string) {
   return useMemo(() => {
-    /** What waited in sight at the last check, and what had also done so at the one before. */
+    /** The requests in sight at the last check, and those that were also in sight at the check before. */
     let seen = "";
     let settled = "";
     const readOpen = (): string => {

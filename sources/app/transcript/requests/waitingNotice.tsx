@@ -32,7 +32,7 @@ export interface WaitingNoticeProps {
   readonly frame: RefObject<View | null>;
   readonly requestViews: RequestViews;
   readonly onScrollTo: (messageId: string) => void;
-  /** Called again and again while requests are open, with whether one of them is in sight. */
+  /** Called at short intervals while requests are open. Says whether one of them is in sight. */
   readonly onCheck: (isInSight: boolean) => void;
 }
 

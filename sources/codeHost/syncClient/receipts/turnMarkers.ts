@@ -28,9 +28,9 @@ export interface TurnMarkers {
   /** The markers that did not verify. */
   readonly untrusted: readonly Row[];
   readonly receipts: readonly ZodaTurnReceipt[];
-  /** The start row of the newest message that has none. */
+  /** Names the start row that the newest message without one should have. */
   readonly missingStart: MissingMarker | null;
-  /** The receipt of the newest started turn that has none. */
+  /** Names the receipt that the newest started turn without one should have. */
   readonly missingReceipt: MissingMarker | null;
 }
 

@@ -152,7 +152,7 @@ function currentOptions(
   };
 }
 
-/** News must not seem older than what the user has read, which the server's clock has timed. */
+/** The server's clock times what the user has read, and may be ahead. An event must still count as unread. */
 function arrivalTime(sessionId: string): number {
   return Math.max(Date.now(), (lookUp(getSessionReadMarkers(), sessionId) ?? 0) + 1);
 }
