@@ -69,7 +69,7 @@ test.each([
   expect(SystemNotification).toHaveBeenCalledTimes(count);
 });
 
-test("a thinking agent raises none", async () => {
+test("a thinking agent raises no notification", async () => {
   await openAccount();
   setFocus(false);
   SystemNotification.mockClear();

@@ -52,7 +52,7 @@ async function wheel(deltaY: number): Promise<void> {
   await page.mouse.wheel(0, deltaY);
 }
 
-test("it opens at the newest message and follows new output", async () => {
+test("the transcript opens at the newest message and follows new output", async () => {
   await open(10_000);
   expect(await distanceFromBottom()).toBe(0);
   expect(await page.getByText(/^Message \d+$/).count()).toBeLessThan(100);
@@ -67,7 +67,7 @@ test.each([
   ["the wheel", () => wheel(-500)],
   ["the keyboard", () => list().press("PageUp")],
 ])(
-  "it stays still after scrolling up with %s, until the reader jumps to the latest",
+  "the transcript stays still after scrolling up with %s, until the reader jumps to the latest",
   async (_, scrollUp) => {
     await open(200);
     await scrollUp();
@@ -101,7 +101,7 @@ test("text stays selected while an answer streams on and when it is stored", asy
   expect(await selected()).toBe(selection);
 });
 
-test("it follows while a message of several lines is written", async () => {
+test("the transcript follows new output while the user writes a message of several lines", async () => {
   await open(200);
   await page.getByRole("textbox", { name: "Message" }).pressSequentially("one\ntwo\nthree");
   await produceOutput();
