@@ -143,6 +143,15 @@ test("agent text loads nothing, interprets no markup and links only to the web",
   expect(container.textContent).toContain("<script>alert(1)</script>");
 });
 
+test("a link that claims to lead to another host says where it leads", () => {
+  const { show, container } = openTranscript();
+  const link = (address: string) => `[https://github.com/a](${address})`;
+  show(agentText(`${link("https://evil.example/b")}, ${link("https://GitHub.com/c")}.`));
+  expect(container.textContent).toContain(
+    "https://github.com/a (https://evil.example/b), https://github.com/a.",
+  );
+});
+
 test("a record that poses as a group, or holds no text, does not break the transcript", () => {
   const { show } = openTranscript();
   show(

@@ -38,6 +38,7 @@ function renderSpan({ styles: [style], text, url }: MarkdownSpan): ReactNode {
     return (
       <Link address={address} style={style && styles[style]}>
         {content}
+        {claimsOtherHost(text, address) && ` (${address})`}
       </Link>
     );
   }
@@ -83,6 +84,16 @@ function InlineCode({ text }: { readonly text: string }): ReactElement {
 function webAddress(url: string): string | null {
   const address = url.trim();
   return /^https?:\/\/\S+$/i.test(address) ? address : null;
+}
+
+/** Whether a link's text is an address itself, but on another host than the link's. */
+function claimsOtherHost(text: string, address: string): boolean {
+  const claimed = hostOf(text);
+  return claimed !== undefined && claimed !== hostOf(address);
+}
+
+function hostOf(address: string): string | undefined {
+  return /^\s*https?:\/\/([^/?#\s]+)/i.exec(address)?.[1]?.toLowerCase();
 }
 
 /** A browser gets a real anchor, which the keyboard can reach and whose address shows on hover. */
