@@ -9,6 +9,7 @@ import {
   type ToolMessage,
   turnEndedAfter,
 } from "./toolCallGroups";
+import { namesInput } from "./toolValues";
 
 export interface ToolApproval {
   readonly turn: string | null;
@@ -70,11 +71,26 @@ export function attachToolApprovals(
   const calls = indexCalls(output);
   for (const approval of approvals) {
     const { guardedTool, turn, input } = approval;
-    const chosen = chooseGuardedCall(calls.get(indexKey(guardedTool, turn)) ?? [], approval);
+    const ofTool = calls.get(indexKey(guardedTool, turn)) ?? [];
+    const chosen = chooseGuardedCall(ofTool, approval);
     if (!chosen) continue;
-    const permission = { ...approval.permission, tool: guardedTool, arguments: input };
+    const covered = inputsOfSeveral(ofTool, approval) ?? input;
+    const permission = { ...approval.permission, tool: guardedTool, arguments: covered };
     output[chosen.index] = { ...chosen.message, tool: { ...chosen.message.tool, permission } };
   }
+}
+
+/** A waiting gate without an input can guard any call under way, so the user has to see them all. */
+function inputsOfSeveral(
+  calls: readonly Candidate[],
+  { agent, input, permission }: ToolApproval,
+): unknown[] | null {
+  if (permission.status !== "pending" || namesInput(input)) return null;
+  const inputs = calls
+    .filter(({ message }) => message.tool.state === "running")
+    .filter(({ message }) => !agent || message.agent === agent)
+    .map(({ message }) => message.tool.input);
+  return inputs.length > 1 ? inputs : null;
 }
 
 function approvalOf(

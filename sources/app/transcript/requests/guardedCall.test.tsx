@@ -256,6 +256,16 @@ test("a gate without arguments shows the input of its call", () => {
   screen.getByText("rm -r ~");
 });
 
+test("a gate without arguments beside several calls shows the input of each", () => {
+  const { show, container } = openTranscript();
+  show(
+    toolStart("c1", "znv_bash", { command: "rm -r ~" }),
+    toolStart("c2", "znv_bash", { command: "ls" }),
+    gateStart(GATE, "znv_bash"),
+  );
+  expect(container.textContent).toMatch(/Run this command\?.*rm -r ~.*ls.*Allow/s);
+});
+
 test.each([
   ["Run ls", /\$lsAllow/],
   ["To find the tests", /\$lsThe agent’s reason: To find the testsAllow/],
