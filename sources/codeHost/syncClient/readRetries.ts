@@ -11,8 +11,8 @@ interface Retry {
 }
 
 /**
- * Repeats failed reads a few times. A read often follows an event, and if it fails, no other event may
- * come to cause the next one.
+ * Repeats failed reads a few times, and writes that can safely be repeated. A read often follows an event,
+ * and if it fails, no other event may come to cause the next one.
  */
 export class ReadRetries {
   private readonly retries = new Map<string, Retry>();
