@@ -237,7 +237,7 @@ function stepTaker(turn: Turn, { folder, files }: Workbench) {
       else if ("name" in step) await call(step, subagent);
       else await turn.together(step.map((each) => () => call(each, subagent)));
       if (subagent) continue;
-      await turn.writeUsage();
+      await turn.record.writeUsage();
       const message = await turn.hear();
       if (message) await turn.say(`I take this into account from here on: “${message}”`);
     }

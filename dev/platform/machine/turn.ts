@@ -1,15 +1,10 @@
-/** The steps that an agent's turn is made of, each written as the rows and events that a daemon sends. */
-import type { SessionEncryption } from "@zanvo/sync";
+/** The steps that an agent's turn is made of, and the answers for which some of them wait. */
 import { delay, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
-import {
-  type NotificationRecord,
-  relaySessionNotification,
-} from "../notifications/hubNotifications";
 import type { PermissionAnswer, QuestionAnswer } from "../sessions/hostedAccount";
 import { newId } from "../sessions/routes";
-import type { StoredSession } from "../sessions/storedSession";
 import { OpenRequests } from "./openRequests";
+import { TurnRecord, type TurnRecordOptions } from "./turnRecord";
 
 /** What lasts from one turn of a session to the next. */
 export interface SessionMemory {
@@ -19,12 +14,9 @@ export interface SessionMemory {
   readonly allowedTools: Set<string>;
 }
 
-export interface TurnOptions {
+export interface TurnOptions extends TurnRecordOptions {
   readonly accountId: string;
-  readonly session: StoredSession;
-  readonly encryption: SessionEncryption;
   readonly acceptedMessageId: string;
-  readonly model: string;
   readonly permissionMode: string | null;
   readonly paceMs: number;
   readonly memory: SessionMemory;
@@ -65,13 +57,6 @@ interface Gate {
   readonly subagent?: string;
 }
 
-interface RowFields {
-  readonly localId?: string;
-  readonly id?: string;
-  readonly subagent?: string;
-}
-
-const PROVIDER_ID = "local";
 const WORDS_PER_PIECE = 3;
 const MAX_PIECES = 40;
 const HEARTBEAT_MS = 10_000;
@@ -87,11 +72,11 @@ const RECORDED_ANSWERS = {
 } as const;
 
 export class Turn {
-  private readonly id = newId("turn");
+  readonly record: TurnRecord;
   private readonly requests: OpenRequests;
-  private writtenCharacters = 0;
 
   constructor(private readonly options: TurnOptions) {
+    this.record = new TurnRecord(options);
     this.requests = new OpenRequests(options.onWait);
   }
 
@@ -104,7 +89,7 @@ export class Turn {
   async runAndNotify(script: () => Promise<void>): Promise<void> {
     const failure = await this.run(script);
     if (this.options.signal.aborted) return;
-    await this.notify(
+    await this.record.notify(
       failure === null
         ? { category: "session.completed", title: "Task finished" }
         : { category: "session.failed", title: "Task failed", body: failure },
@@ -115,8 +100,13 @@ export class Turn {
   private async run(script: () => Promise<void>): Promise<string | null> {
     const { accountId, session, acceptedMessageId, signal } = this.options;
     const marker = Buffer.from(acceptedMessageId).toString("base64url");
-    const binding = { accountId, sessionId: session.id, acceptedMessageId, turnId: this.id };
-    await this.write(
+    const binding = {
+      accountId,
+      sessionId: session.id,
+      acceptedMessageId,
+      turnId: this.record.turnId,
+    };
+    await this.record.write(
       { t: "turn-start", acceptedMessageId, zodaTurnBinding: { schemaVersion: 1, binding } },
       { localId: `daemon:code-turn-start:${marker}` },
     );
@@ -124,17 +114,17 @@ export class Turn {
     let failure: string | null = null;
     try {
       await script();
-      await this.writeUsage();
+      await this.record.writeUsage();
     } catch (error) {
       status = signal.aborted ? "cancelled" : "failed";
       failure = messageOf(error);
       const notice = signal.aborted
         ? { zoda: "turn.stopped", presentation: "warning", text: "Turn stopped before finishing." }
         : { zoda: "turn.failed", presentation: "error", text: failure };
-      await this.write({ t: "service", ...notice });
+      await this.record.write({ t: "service", ...notice });
     }
     const zodaTurnReceipt = { schemaVersion: 1, binding, executionOutcome: status };
-    await this.write(
+    await this.record.write(
       { t: "turn-end", status, zodaTurnReceipt },
       { localId: `daemon:code-turn-receipt:${marker}` },
     );
@@ -158,33 +148,23 @@ export class Turn {
   /** Streams the text, then stores it. */
   async say(text: string, thinking = false): Promise<void> {
     await this.stream(text, thinking);
-    await this.write({ t: "text", text, thinking });
-    this.writtenCharacters += text.length;
+    await this.record.write({ t: "text", text, thinking });
+    this.record.countOutput(text);
   }
 
   /** What a sub-agent writes is stored at once. */
   async report(text: string, subagent: string): Promise<void> {
     await this.pause();
-    await this.write({ t: "text", text, thinking: false }, { subagent });
+    await this.record.write({ t: "text", text, thinking: false }, { subagent });
   }
 
-  /** Each event carries the whole text so far. */
+  /** Streams the text in pieces of a few words. */
   async stream(text: string, thinking = false): Promise<void> {
-    const { session, encryption, memory, model } = this.options;
     const words = text.match(/\S+\s*/g) ?? [];
     const step = Math.max(WORDS_PER_PIECE, Math.ceil(words.length / MAX_PIECES));
     for (let sent = 0; sent < words.length; sent += step) {
       await this.pause();
-      memory.streamSeq += 1;
-      const c = await encryption.encryptRaw({
-        text: words.slice(0, sent + step).join(""),
-        seq: memory.streamSeq,
-        thinking,
-        model,
-        providerId: PROVIDER_ID,
-        turn: this.id,
-      });
-      session.relay("stream", { c, t: Date.now() });
+      await this.record.stream(words.slice(0, sent + step).join(""), thinking);
     }
   }
 
@@ -193,10 +173,10 @@ export class Turn {
     const { name, args, subagent } = tool;
     const call = newId("call");
     const end = (fields: object) =>
-      this.write({ t: "tool-call-end", call, name, ...fields }, { subagent });
+      this.record.write({ t: "tool-call-end", call, name, ...fields }, { subagent });
     await this.pause();
-    await this.write({ t: "tool-call-start", call, name, args }, { subagent });
-    this.writtenCharacters += JSON.stringify(args).length;
+    await this.record.write({ t: "tool-call-start", call, name, args }, { subagent });
+    this.record.countOutput(JSON.stringify(args));
     try {
       const allowed = await this.askPermission(tool);
       await this.pause();
@@ -225,11 +205,11 @@ export class Turn {
     const ask = { call, name: "znv_ask" };
     await this.pause();
     const answered = this.requests.open<QuestionAnswer>(call, "state");
-    await this.write({ t: "tool-call-start", ...ask, args: question });
+    await this.record.write({ t: "tool-call-start", ...ask, args: question });
     const answer = await this.untilAnswered(call, answered, question.question);
     const { state, choiceId, text } = answer ?? { state: "cancelled", choiceId: null, text: null };
     const result = JSON.stringify({ requestId: call, state, choiceId, text });
-    await this.write({ t: "tool-call-end", ...ask, result });
+    await this.record.write({ t: "tool-call-end", ...ask, result });
     await this.pause();
     return { state, choiceId, text };
   }
@@ -298,14 +278,14 @@ export class Turn {
     const gate = { call: id, name };
     // The gate opens before its row is written: a client may answer as soon as it sees the row.
     const answered = this.requests.open<PermissionAnswer>(id, "decision");
-    await this.write({ t: "tool-call-start", ...gate, ...asked }, { subagent });
+    await this.record.write({ t: "tool-call-start", ...gate, ...asked }, { subagent });
     const answer = await this.untilAnswered(id, answered, asked.description);
     const { decision, reason } = answer ?? { decision: "abort" };
     const { allowedTools } = this.options.memory;
     if (decision === "allow_for_session") allowedTools.add(asked.title);
     if (decision === "allow_all_edits") for (const tool of EDIT_TOOLS) allowedTools.add(tool);
     const permissions = { ...RECORDED_ANSWERS[decision], reason };
-    await this.write({ t: "tool-call-end", ...gate, permissions }, { subagent });
+    await this.record.write({ t: "tool-call-end", ...gate, permissions }, { subagent });
     return permissions.result === "approved";
   }
 
@@ -316,7 +296,7 @@ export class Turn {
     body: string,
   ): Promise<Answer | null> {
     const { session, signal } = this.options;
-    await this.notify({
+    await this.record.notify({
       category: "session.awaitingApproval",
       title: "Approval needed",
       body,
@@ -332,53 +312,5 @@ export class Turn {
       session.setActivity("thinking");
     }
     return answer;
-  }
-
-  /** The transcript keeps the notification; the hub takes it to clients that do not show the session. */
-  private async notify(fields: Omit<NotificationRecord, "id">): Promise<void> {
-    const { session, encryption } = this.options;
-    const id = newId("evt");
-    await relaySessionNotification(session, encryption, { id, ...fields });
-    await this.write({ t: "notification", ...fields }, { id });
-  }
-
-  /**
-   * Records one call of the model. The counts are rough: four characters make a token, and the context
-   * grows with each row.
-   */
-  async writeUsage(): Promise<void> {
-    const promptTokens = 1000 + 40 * this.options.session.messages.length;
-    const completionTokens = Math.ceil(this.writtenCharacters / 4);
-    this.writtenCharacters = 0;
-    const totalTokens = promptTokens + completionTokens;
-    const window = 200_000;
-    const usedPercent = Math.min(100, Math.round((100 * totalTokens) / window));
-    await this.write({
-      t: "usage",
-      providerId: PROVIDER_ID,
-      promptTokens,
-      completionTokens,
-      totalTokens,
-      contextWindow: { used: totalTokens, window, usedPercent },
-    });
-  }
-
-  private async write(
-    ev: object,
-    { localId, id = newId("evt"), subagent }: RowFields = {},
-  ): Promise<void> {
-    const { session, encryption, model } = this.options;
-    const envelope = {
-      id,
-      role: "agent",
-      agent: subagent ?? "agent_root",
-      subagent,
-      time: Date.now(),
-      turn: this.id,
-      model,
-      providerId: PROVIDER_ID,
-      ev,
-    };
-    session.append(await encryption.encryptRaw({ role: "session", content: envelope }), localId);
   }
 }
