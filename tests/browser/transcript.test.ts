@@ -206,18 +206,19 @@ test.each([
     if (edge === "last") await list().press("Home");
     const messages = page.getByText(/^Message \d+$/);
     const outermost = messages[edge]();
-    for (
-      let shown = await outermost.innerText();
-      shown !== end;
-      shown = await outermost.innerText()
-    ) {
-      const before = await outermost.evaluate(
+    const scrollToIt = () =>
+      outermost.evaluate(
         (row, top) => {
           row.closest("section")?.scrollTo(0, top);
-          return row.getBoundingClientRect().y;
+          return [row.textContent, row.getBoundingClientRect().y] as const;
         },
         edge === "first" ? 0 : 1e6,
       );
+    for (
+      let [shown, before] = await scrollToIt();
+      shown !== end;
+      [shown, before] = await scrollToIt()
+    ) {
       await expect.poll(() => outermost.innerText()).not.toBe(shown);
       await settled();
       expect(await topOf(shown)).toBeCloseTo(before, 0);

@@ -121,6 +121,7 @@ export function BrowserList<Item>({
     const scroll = pendingScroll.current ?? keepPlace;
     pendingScroll.current = null;
     scroll(start);
+    if (isFollowing && start > 0 && node.hasRoom) rowWindow.fillView();
   });
 
   return (

@@ -11,8 +11,9 @@ function openWindow(length: number) {
         props.isFollowing,
         false,
       ),
-    { initialProps: { length, isFollowing: false } },
+    { initialProps: { length, isFollowing: true } },
   );
+  rerender({ length, isFollowing: false });
   return {
     rerender,
     range: () => [result.current.start, result.current.end],

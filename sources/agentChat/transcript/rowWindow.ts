@@ -1,9 +1,11 @@
 /** Which rows of a long transcript the browser's list has in the page. */
-import { useMemo, useState } from "react";
+import { startTransition, useEffect, useMemo, useState } from "react";
 import { findTranscriptItemIndex } from "./scrollRules";
 
-/** Rows are added to the window this many at a time. */
+/** Rows are added to the window this many at a time as the reader scrolls. */
 const PAGE_ROWS = 30;
+/** The list opens with a few rows and gains the rest of its page in steps, since long answers take long. */
+const STEP_ROWS = 3;
 /** When the window holds more rows, those farthest behind the reader leave it. */
 const MAX_ROWS = 3 * PAGE_ROWS;
 
@@ -24,6 +26,8 @@ export interface RowWindow {
   /** Keeps at least the given number of rows, counted from the bottom. */
   showNewer(keptRows: number): void;
   showAround(index: number): void;
+  /** Shows twice as many of the newest rows. */
+  fillView(): void;
 }
 
 /** While the list follows, the window is the newest rows; once the reader leaves, it moves along. */
@@ -33,8 +37,12 @@ export function useRowWindow<Item>(
   isFollowing: boolean,
   showsAll: boolean,
 ): RowWindow {
-  const [newestCount, setNewestCount] = useState(PAGE_ROWS);
+  const [newestCount, setNewestCount] = useState(STEP_ROWS);
   const [pin, setPin] = useState<Pin | null>(null);
+  useEffect(() => {
+    if (newestCount < PAGE_ROWS) startTransition(() => setNewestCount(newestCount + STEP_ROWS));
+  }, [newestCount]);
+
   const pinnedStart = useMemo(() => {
     if (!pin) return null;
     const index = findTranscriptItemIndex(items, keyExtractor, pin.key);
@@ -61,7 +69,7 @@ export function useRowWindow<Item>(
     start,
     end,
     showOlder(keptRows) {
-      if (!pin) return setNewestCount(newestCount + PAGE_ROWS);
+      if (!pin) return setNewestCount(newestCount + STEP_ROWS);
       const first = Math.max(0, start - PAGE_ROWS);
       pinAt(first, Math.min(end, Math.max(first + MAX_ROWS, start + keptRows)) - first);
     },
@@ -71,5 +79,6 @@ export function useRowWindow<Item>(
       pinAt(first, last - first);
     },
     showAround: (index) => pinAt(index - PAGE_ROWS, 2 * PAGE_ROWS),
+    fillView: () => setNewestCount(2 * newestCount),
   };
 }

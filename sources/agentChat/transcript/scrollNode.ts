@@ -32,6 +32,12 @@ export class ScrollNode {
     return getTranscriptDistanceFromBottom(scrollHeight, scrollTop, clientHeight);
   }
 
+  /** Whether the content is shorter than the view. A hidden list has no height and no room. */
+  get hasRoom(): boolean {
+    const { scrollHeight = 0, clientHeight = 0 } = this.element ?? {};
+    return clientHeight > 0 && scrollHeight <= clientHeight;
+  }
+
   /** Within one screen of the top. A hidden list has no height and is near nothing. */
   get isNearTop(): boolean {
     return this.element !== null && this.element.scrollTop < this.element.clientHeight;
