@@ -5,6 +5,7 @@ import {
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
+import { clamp } from "@zanvo/zoda/lib/numbers";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useState } from "react";
@@ -21,7 +22,10 @@ const MAX_LINES = 20;
 const MAX_HEIGHT = 400;
 /** The part of the window's height that the app's bars and the request's buttons need. */
 const OTHER_HEIGHT = 400;
-const LEAST_HEIGHT = 120;
+/** In a low window they wrap less, and take no more than this. */
+const LEAST_OTHER_HEIGHT = 290;
+/** How high an unfolded request may be at least: in the lowest window, and in one that is high enough. */
+const LEAST_HEIGHTS = [44, 120] as const;
 const FOLDED_SHARE = 0.6;
 
 export interface RequestFold {
@@ -38,7 +42,8 @@ export function useRequestFold(content: RequestContent | null): RequestFold {
   const [height, setHeight] = useState(0);
   const signalReaderIntent = useAgentTranscriptReaderIntent();
   const windowHeight = useWindowDimensions().height || Number.POSITIVE_INFINITY;
-  const maxHeight = Math.max(LEAST_HEIGHT, Math.min(MAX_HEIGHT, windowHeight - OTHER_HEIGHT));
+  const leastHeight = clamp(windowHeight - LEAST_OTHER_HEIGHT, ...LEAST_HEIGHTS);
+  const maxHeight = clamp(windowHeight - OTHER_HEIGHT, leastHeight, MAX_HEIGHT);
   const isLong = content !== null && (content.lines > MAX_LINES || height > maxHeight);
   return {
     maxHeight,
