@@ -214,6 +214,19 @@ function openWorking() {
   return { ...transcript, work, stream, endTurn, text: () => transcript.container.textContent };
 }
 
+test("a streamed text stays while the user's next message is on its way", () => {
+  const { store, show, work, stream } = openWorking();
+  const sent = { id: "m2", localId: "m2", seq: null, createdAt: 2, pendingReconciliation: true };
+  show(userText("Go"));
+  work(true);
+  stream("First I look");
+  act(() => {
+    store.applyStreamingText("s1", null);
+    store.upsertSessionMessageByLocalId("s1", { ...sent, kind: "user-text", text: "Be quick" });
+  });
+  screen.getByText("First I look");
+});
+
 test("a streamed text leaves once it is stored, however much work follows it", () => {
   const { show, work, stream } = openWorking();
   show(userText("Go"));

@@ -58,9 +58,12 @@ export function watchTurn(): Watch {
     }
 
     const isGone = !isWorking && (isEarly || !streamed);
+    // Sending a message clears the streamed text, though the agent may still be writing it.
+    const isSteered = isWorking && messages.at(-1)?.pendingReconciliation;
+    const current = isSteered ? latest : streamed;
     return {
       session: isEarly ? { ...session, thinking: false, turnInFlight: false } : session,
-      streaming: streamed && !isEarly && !isStored(streamed, messages) ? streamed : null,
+      streaming: current && !isEarly && !isStored(current, messages) ? current : null,
       awaited,
       unfinished:
         isGone && latest && !latest.thinking && !isStored(latest, messages) ? latest : null,
