@@ -232,6 +232,16 @@ test.each([
   expect(sendMessage.mock.calls.map(([, text]) => text)).toEqual(expected);
 });
 
+test("a failed send parts its text from what was typed meanwhile", async () => {
+  const response = deferred();
+  await open({ sessions: { sendMessage: () => response.promise } });
+  await typeMessage("one");
+  await press("Send message");
+  await typeMessage("onetwo");
+  await act(async () => response.reject(new TypeError("Failed to fetch")));
+  expect(messageInput().value).toBe("one\ntwo");
+});
+
 test("a slow send leaves a new text alone that only begins like the sent one", async () => {
   const response = deferred();
   await open({ sessions: { sendMessage: () => response.promise } });

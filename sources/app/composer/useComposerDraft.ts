@@ -109,7 +109,10 @@ class OpenDraft {
       this.accept();
     } catch (error) {
       // The message can be in the session although its response was lost.
-      if (this.unansweredId.getSnapshot() !== null) throw error;
+      if (this.unansweredId.getSnapshot() === null) return;
+      // What was typed during the send is a message of its own.
+      this.text.update((now) => breakLineAfter(text, now));
+      throw error;
     } finally {
       this.isSending.set(false);
       release();
@@ -147,6 +150,11 @@ class OpenDraft {
     if (isReplaced(this.unconfirmed)) this.unconfirmed = null;
     if (isReplaced(readUnconfirmedSend(this.name))) forgetUnconfirmedSend(this.name);
   }
+}
+
+function breakLineAfter(start: string, text: string): string {
+  const rest = text.slice(start.length);
+  return text.startsWith(start) && /^\S/.test(rest) ? `${start}\n${rest}` : text;
 }
 
 class DraftEntry implements DraftKeeperEntry {
