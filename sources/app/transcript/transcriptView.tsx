@@ -62,7 +62,7 @@ export const TranscriptView = memo(function TranscriptView({
   const { width, measured } = useLaidOutWidth();
   const isCompact = width < COMPACT_BELOW_WIDTH;
   const isSettled = useIsSettled(runtime, sessionId);
-  const { keepsStill, onCheck } = useStillRequests(runtime, sessionId);
+  const { keepsStill, onCheck } = useStillRequests(runtime, sessionId, width);
   const [requestViews] = useState<RequestViews>(() => new Set());
   const [actionStops] = useState(() => new ActionStops());
   const [scrollRequest, setScrollRequest] = useState<TranscriptScrollRequest | null>(null);

@@ -6,9 +6,12 @@ import { useStillRequests } from "./useStillRequests";
 test("the transcript keeps still while the same requests wait in sight", () => {
   const messages: Partial<AgentChatMessage>[] = [];
   const runtime = { getMessages: () => ({ messages }) } as unknown as AgentChatRuntime;
-  const { keepsStill, onCheck } = renderHook(() => useStillRequests(runtime, "s1")).result.current;
+  const { result, rerender } = renderHook((width) => useStillRequests(runtime, "s1", width), {
+    initialProps: 390,
+  });
+  const keepsStill = () => result.current.keepsStill();
   const afterCheck = (isInSight = true) => {
-    onCheck(isInSight);
+    result.current.onCheck(isInSight);
     return keepsStill();
   };
   const request = (id: string) =>
@@ -26,6 +29,8 @@ test("the transcript keeps still while the same requests wait in sight", () => {
   for (const change of [
     () => request("r2"),
     () => messages.push({ id: "m2", kind: "user-text" }),
+    // The phone is turned.
+    () => rerender(844),
   ]) {
     change();
     expect([keepsStill(), afterCheck(), afterCheck()]).toEqual([false, false, true]);

@@ -7,7 +7,8 @@ import { isOpenRequest } from "./openRequests";
  * Keeps the transcript still while a request is in sight: each new row would move the buttons, and a
  * press on one would meet the next. Another request, an answer or the user's message moves it again.
  */
-export function useStillRequests(runtime: AgentChatRuntime, sessionId: string) {
+export function useStillRequests(runtime: AgentChatRuntime, sessionId: string, width: number) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another width moves the buttons anyway, perhaps below the view
   return useMemo(() => {
     /** The requests in sight at the last check, and those that were also in sight at the check before. */
     let seen = "";
@@ -26,5 +27,5 @@ export function useStillRequests(runtime: AgentChatRuntime, sessionId: string) {
         seen = open;
       },
     };
-  }, [runtime, sessionId]);
+  }, [runtime, sessionId, width]);
 }
