@@ -55,8 +55,12 @@ test("what is open stays open, and the reader stays in place until a message is 
   await send("Mind the refunds");
   await expect.poll(() => isInSight(text("Mind the refunds")), PATIENT).toBe(true);
 
-  await output.scrollIntoViewIfNeeded();
-  await button(page, "Jump to latest message").waitFor();
+  // Rows that arrive at the same moment can undo a single scroll; a reader goes on.
+  const scrollUp = async () => {
+    await output.scrollIntoViewIfNeeded();
+    return button(page, "Jump to latest message").isVisible();
+  };
+  await expect.poll(scrollUp, PATIENT).toBe(true);
   const place = await output.boundingBox();
   // The plan is out of sight, as if it were approved on another device.
   await allow.dispatchEvent("click");
