@@ -1,16 +1,20 @@
 /** Renders long texts and lists in parts, so that more at the end costs no more than the last part. */
-import { createElement, Fragment, memo, type ReactElement, type ReactNode } from "react";
+import { Fragment, memo, type ReactElement, type ReactNode } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
 
 const NODES_IN_PART = 32;
 const TEXT_IN_PART = 2000;
 
-/** Renders the nodes as fixed children: their position is the only identity that parsed nodes have. */
+/** Keys the rendered nodes by position, which is the only identity that parsed nodes have. */
 export function byPosition<Node>(
   nodes: readonly Node[],
   render: (node: Node, index: number) => ReactNode,
 ): ReactElement {
-  return createElement(Fragment, null, ...nodes.map(render));
+  const keyed = nodes.map((node, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: see above
+    <Fragment key={index}>{render(node, index)}</Fragment>
+  ));
+  return <>{keyed}</>;
 }
 
 interface PartProps<Node> {
