@@ -108,6 +108,16 @@ test("the transcript follows new output while the user writes a message of sever
   expect(await distanceFromBottom()).toBe(0);
 });
 
+test("nothing moves while the agent, no longer thinking, has not shown what it waits for", async () => {
+  await open(200);
+  await page.evaluate(() => transcriptPage.changeSession({ thinking: true, turnInFlight: true }));
+  await settled();
+  const before = await topOf("Message 200");
+  await page.evaluate(() => transcriptPage.changeSession({ thinking: false, turnInFlight: true }));
+  await settled();
+  expect(await topOf("Message 200")).toBe(before);
+});
+
 test("the wheel also turns over the control that jumps to the latest", async () => {
   await open(200);
   await wheel(-500);

@@ -1,6 +1,7 @@
 /** A page with one long transcript, which the browser test and the streaming benchmark drive. */
 import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
 import {
+  type AgentChatSession,
   AgentTranscript,
   MultiTextInput,
   type TranscriptScrollRequest,
@@ -67,6 +68,10 @@ export function appendRequest(id: string, name: string, input: object): void {
   const permission = { id, status: "pending" } as const;
   const tool = { name, state: "running", input, permission } as const;
   flushSync(() => chat.append(toolCall(id, tool)));
+}
+
+export function changeSession(session: AgentChatSession): void {
+  flushSync(() => chat.change({ session }));
 }
 
 export function stream(text: string): void {

@@ -151,6 +151,7 @@ export const AgentTranscriptFooter = memo(function AgentTranscriptFooter({
       )}
       <AgentTypingIndicator
         visible={state.showTypingIndicator}
+        keepsRoom={session?.turnInFlight && !state.hasStreamingText}
         maxWidth={maxWidth}
         dotColor={look.typingDotColor}
         backgroundColor={look.typingBackgroundColor}

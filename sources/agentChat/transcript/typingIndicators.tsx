@@ -77,6 +77,8 @@ function BouncingDot(props: DotProps): ReactElement {
 
 export interface AgentTypingIndicatorProps {
   readonly visible: boolean;
+  /** Leaves the pill's room empty while it is hidden, so that nothing moves when more is to come. */
+  readonly keepsRoom?: boolean;
   readonly maxWidth?: number;
   readonly dotColor?: string;
   readonly backgroundColor?: string;
@@ -86,6 +88,7 @@ export interface AgentTypingIndicatorProps {
 /** A pill of three pulsing dots. It stays mounted while hidden, so that it can fade in. */
 export const AgentTypingIndicator = memo(function AgentTypingIndicator({
   visible,
+  keepsRoom = false,
   maxWidth,
   dotColor,
   backgroundColor,
@@ -107,7 +110,11 @@ export const AgentTypingIndicator = memo(function AgentTypingIndicator({
   return (
     <View
       aria-hidden={!visible}
-      style={[agentMessageFrameStyles.messageContainer, styles.pillRow, !visible && styles.hidden]}
+      style={[
+        agentMessageFrameStyles.messageContainer,
+        styles.pillRow,
+        !visible && !keepsRoom && styles.collapsed,
+      ]}
     >
       <View style={[agentMessageFrameStyles.messageContent, { maxWidth }]}>
         <Animated.View
@@ -187,7 +194,7 @@ export const TypingIndicator = memo(function TypingIndicator({
 
 const styles = StyleSheet.create({
   pillRow: { overflow: "hidden", pointerEvents: "none" },
-  hidden: { height: 0 },
+  collapsed: { height: 0 },
   pill: {
     alignSelf: "flex-start",
     flexDirection: "row",

@@ -147,7 +147,7 @@ function renderFooter({
   return (
     <AgentTranscriptFooter
       {...{ sessionId, settings, streaming }}
-      session={waits ? { ...session, thinking: false } : session}
+      session={waits ? { ...session, thinking: false, turnInFlight: false } : session}
       maxWidth={TRANSCRIPT_MAX_WIDTH}
       streamingBubbleBackgroundColor="transparent"
       renderStreamingContent={isContinuation ? renderContinuedStream : renderStream}
