@@ -218,18 +218,22 @@ describe("a message that arrived although its response was lost", () => {
 });
 
 test.each([
-  ["goes out after it", "resolve", ["one", "two"]],
-  ["waits for the user if it fails", "reject", ["one"]],
-] as const)("an Enter during a slow send %s", async (_, outcome, expected) => {
+  ["goes out after it", "resolve", false, ["one", "two"], ""],
+  ["goes out after it, even if the user has left", "resolve", true, ["one", "two"], ""],
+  ["waits for the user if it fails", "reject", false, ["one"], "one two"],
+] as const)("an Enter during a slow send %s", async (_, outcome, leaves, expected, left) => {
   const response = deferred();
   const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>(() => response.promise);
-  await open({ sessions: { sendMessage } });
+  const { unmount } = await open({ sessions: { sendMessage } });
   for (const text of ["one", "one two"]) {
     await typeMessage(text);
     fireEvent.keyDown(messageInput(), { key: "Enter" });
   }
+  if (leaves) unmount();
   await act(async () => response[outcome](undefined));
   expect(sendMessage.mock.calls.map(([, text]) => text)).toEqual(expected);
+  if (leaves) await open();
+  expect(messageInput().value).toBe(left);
 });
 
 test("a failed send parts its text from what was typed meanwhile", async () => {

@@ -60,7 +60,7 @@ function Composer({
     setRefusedFiles([]);
     if (mode !== "queue") onSend?.();
   });
-  const { draft, hasText, isWorking, isChangingSettings } = sending;
+  const { draft, hasText, isWorking } = sending;
 
   return (
     <View role="region" aria-label="Composer" style={styles.composer}>
@@ -95,7 +95,7 @@ function Composer({
         {isWorking && !session.archived && hasText && !draft.isSending && (
           <TurnActions
             preferred={sending.preferredMode}
-            disabled={isChangingSettings}
+            disabled={draft.isBusy}
             onSend={sending.send}
             onStop={sending.stop}
           />
@@ -105,15 +105,15 @@ function Composer({
         {...sending.pickers}
         ref={input}
         value={draft.text}
-        onChangeText={sending.setText}
+        onChangeText={draft.setText}
         focusRequest={isNewSession(session) && !hasTouchKeyboard()}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
         onKeyPress={sending.handleKey}
         onFilesAttached={setRefusedFiles}
-        onSend={sending.sendAsPreferred}
+        onSend={() => sending.send()}
         // A send can hang. Once the user has cleared its text, the button must offer Stop again.
         isSending={draft.isSending && hasText}
-        isSendDisabled={isChangingSettings}
+        isSendDisabled={draft.isBusy}
         blockSend={session.archived}
         sendBlockedReason={session.archived ? "This session is archived." : undefined}
         configurationDisabled={session.archived}

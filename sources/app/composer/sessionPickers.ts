@@ -38,7 +38,7 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
   const { sessions } = useZanvoZodaHost();
   const { id, metadata } = session;
   const config = asRecord(metadata?.zodaConfig);
-  const family = textOf(asRecord(metadata), "flavor") ?? OWN_AGENT_FAMILY;
+  const family = agentFamily(session);
   const served = useMachineModels(
     sessionMachineId(session),
     textOf(config, "integrationAccountId"),
@@ -51,7 +51,6 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
   if (isNativeRuntime(session.agentRuntime)) return {};
 
   const model = currentModel(models, textOf(config, "modelMode") ?? session.modelMode);
-  const modes = getAvailablePermissionModes(family, metadata, permissionModeName);
   const efforts = effortsOf(family, model);
   const configure = (subject: string, zodaConfig: UnknownRecord) =>
     attempt(subject, "changed", () => sessions.patchSessionMetadata(id, { zodaConfig }));
@@ -73,27 +72,37 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
     onReasoningEffortChange: (reasoningEffort) =>
       configure("The reasoning effort", { reasoningEffort }),
 
-    permissionMode: shownPermissionMode(session, modes, getDefaultPermissionModeKey(family)),
-    availableModes: modes,
+    permissionMode: shownPermissionMode(session),
+    availableModes: permissionModes(session),
     onPermissionModeChange: ({ key }) =>
       attempt("The permission mode", "changed", () => sessions.setPermissionMode(id, key)),
   };
 }
 
 /** Null until the session's settings have been decrypted: the agent may be in any mode. */
-function shownPermissionMode(
-  { metadata, permissionMode, uncertainPermissionMode }: Session,
-  modes: readonly AgentModeOption[],
-  defaultKey: string,
-): AgentModeOption | null {
+export function shownPermissionMode(session: Session): AgentModeOption | null {
+  const { metadata, permissionMode, uncertainPermissionMode } = session;
+  if (isNativeRuntime(session.agentRuntime)) return null;
   const { flavor, zodaConfig } = asRecord(metadata);
   const stored =
     textOf(asRecord(metadata), "currentOperatingModeZoda") ??
     permissionMode ??
     textOf(asRecord(zodaConfig), "permissionMode");
   if (!stored && !flavor && !zodaConfig) return null;
-  const key = !stored || stored === "default" ? defaultKey : stored;
-  return (!uncertainPermissionMode && resolveCurrentOption(modes, [key])) || UNKNOWN_MODE;
+  const key =
+    !stored || stored === "default" ? getDefaultPermissionModeKey(agentFamily(session)) : stored;
+  return (
+    (!uncertainPermissionMode && resolveCurrentOption(permissionModes(session), [key])) ||
+    UNKNOWN_MODE
+  );
+}
+
+function permissionModes(session: Session): AgentModeOption[] {
+  return getAvailablePermissionModes(agentFamily(session), session.metadata, permissionModeName);
+}
+
+function agentFamily({ metadata }: Session): string {
+  return textOf(asRecord(metadata), "flavor") ?? OWN_AGENT_FAMILY;
 }
 
 /** Empty until the list has loaded, and when it cannot be: the session's own list then stands in. */

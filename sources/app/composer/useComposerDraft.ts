@@ -24,13 +24,23 @@ type Send = (text: string, localId: string) => Promise<unknown>;
 export interface ComposerDraft {
   readonly text: string;
   readonly isSending: boolean;
+  /** The next message has to wait for the end of a send, or of an action that was given to `hold`. */
+  readonly isBusy: boolean;
   /** The storage refused the text, so it is lost when the composer goes away. */
   readonly isUnsaved: boolean;
   /** The local id of the last message, until it is known to have arrived. */
   readonly unansweredId: string | null;
+  /** The user's edit. */
   setText(text: string): void;
   /** Hands the text to `send`, and takes it out of the draft only once that has succeeded. */
   submit(send: Send): Promise<void>;
+  /** Lets no message leave while the action runs. */
+  hold(action: () => Promise<unknown>): Promise<void>;
+  /**
+   * Calls back as soon as the draft is no longer busy, even if the user has left the composer by then.
+   * After a failure or a further edit the text stays where it is.
+   */
+  onceFree(submit: () => void): void;
   /** Call it when the message with `unansweredId` is in the session: its send then counts as a success. */
   accept(): void;
 }
@@ -45,10 +55,13 @@ export function useComposerDraft(name: string): ComposerDraft {
   return {
     text: useStore(draft.text),
     isSending: useStore(draft.isSending),
+    isBusy: useStore(draft.holds) > 0,
     isUnsaved: useStore(draft.isUnsaved),
     unansweredId: useStore(draft.unansweredId),
-    setText: draft.text.set,
+    setText: (text) => draft.edit(text),
     submit: (send) => draft.submit(send),
+    hold: (action) => draft.hold(action),
+    onceFree: (submit) => draft.onceFree(submit),
     accept: () => draft.accept(),
   };
 }
@@ -68,8 +81,10 @@ export function fillComposerDraft(name: string, text: string): void {
 class OpenDraft {
   readonly text = createStore("");
   readonly isSending = createStore(false);
+  readonly holds = createStore(0);
   readonly isUnsaved = createStore(false);
   readonly unansweredId = createStore<string | null>(null);
+  private waitingSubmit: (() => void) | null = null;
   private users = 0;
   private entry: DraftEntry | null = null;
   /** This window's own copy, since the stored one may be missing or be another window's. */
@@ -94,29 +109,40 @@ class OpenDraft {
     };
   }
 
-  async submit(send: Send): Promise<void> {
-    const text = this.text.getSnapshot().trim();
-    const earlier = this.unconfirmed ?? readUnconfirmedSend(this.name);
-    const attempt = earlier?.text === text ? earlier : { text, localId: randomUuid() };
-    this.unconfirmed = attempt;
-    keepUnconfirmedSend(this.name, attempt);
-    this.unansweredId.set(attempt.localId);
-    // The user may leave before the server responds; the sent text must still leave the draft.
+  edit(text: string): void {
+    if (text.trimEnd() !== this.text.getSnapshot().trimEnd()) this.waitingSubmit = null;
+    this.text.set(text);
+  }
+
+  onceFree(submit: () => void): void {
+    this.waitingSubmit = submit;
+  }
+
+  async hold(action: () => Promise<unknown>): Promise<void> {
+    // The user may leave meanwhile. The sent text must still leave the draft, and a waiting one follow it.
     const release = this.retain();
-    this.isSending.set(true);
+    this.holds.update((count) => count + 1);
     try {
-      await send(text, attempt.localId);
-      this.accept();
+      await action();
     } catch (error) {
-      // The message can be in the session although its response was lost.
-      if (this.unansweredId.getSnapshot() === null) return;
-      // What was typed during the send is a message of its own.
-      this.text.update((now) => breakLineAfter(text, now));
+      this.waitingSubmit = null;
       throw error;
     } finally {
-      this.isSending.set(false);
+      this.holds.update((count) => count - 1);
+      if (this.holds.getSnapshot() === 0) this.submitWaiting();
       release();
     }
+  }
+
+  submit(send: Send): Promise<void> {
+    return this.hold(async () => {
+      this.isSending.set(true);
+      try {
+        await this.deliver(send);
+      } finally {
+        this.isSending.set(false);
+      }
+    });
   }
 
   accept(): void {
@@ -127,6 +153,31 @@ class OpenDraft {
     this.unconfirmed = null;
     forgetUnconfirmedSend(this.name);
     this.text.update((now) => now.trimStart().slice(accepted.text.length).trimStart());
+  }
+
+  private async deliver(send: Send): Promise<void> {
+    const text = this.text.getSnapshot().trim();
+    const earlier = this.unconfirmed ?? readUnconfirmedSend(this.name);
+    const attempt = earlier?.text === text ? earlier : { text, localId: randomUuid() };
+    this.unconfirmed = attempt;
+    keepUnconfirmedSend(this.name, attempt);
+    this.unansweredId.set(attempt.localId);
+    try {
+      await send(text, attempt.localId);
+      this.accept();
+    } catch (error) {
+      // The message can be in the session although its response was lost.
+      if (this.unansweredId.getSnapshot() === null) return;
+      // What was typed during the send is a message of its own.
+      this.text.update((now) => breakLineAfter(text, now));
+      throw error;
+    }
+  }
+
+  private submitWaiting(): void {
+    const submit = this.waitingSubmit;
+    this.waitingSubmit = null;
+    if (this.text.getSnapshot().trim() !== "") submit?.();
   }
 
   private openEntry(): DraftEntry {

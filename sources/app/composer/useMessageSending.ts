@@ -11,9 +11,9 @@ import {
   subscribeZodaGlobalDefaults,
   type ZodaRunDefaults,
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
-import { type ReactNode, useEffect, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useSyncExternalStore } from "react";
 import { hasTouchKeyboard, useComposerFocus } from "./composerInput";
-import { UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
+import { shownPermissionMode, UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
 import { useArrival } from "./useArrival";
 import { type ComposerDraft, useComposerDraft } from "./useComposerDraft";
 import { type Attempt, useFailureNotice } from "./useFailureNotice";
@@ -29,12 +29,10 @@ export interface MessageSending {
   readonly attempt: Attempt;
   readonly hasText: boolean;
   readonly isWorking: boolean;
-  readonly isChangingSettings: boolean;
   /** The user's choice for messages during a turn. */
   readonly preferredMode: SendMode;
-  setText(text: string): void;
-  send(mode: SendMode): Promise<void>;
-  sendAsPreferred(): Promise<void>;
+  /** For a press on a button. Without a mode, it sends as the user prefers. */
+  send(mode?: SendMode): Promise<void>;
   stop(): Promise<void>;
   /** Returns true if the text input must ignore the key. */
   handleKey(event: MultiTextInputKeyEvent): boolean;
@@ -55,41 +53,23 @@ export function useMessageSending(
   const [notice, attempt, withdraw] = useFailureNotice();
   const pickers = useSessionPickers(session, changeSetting);
   const preferredMode = useSyncExternalStore(subscribeZodaGlobalDefaults, readSendMode);
-  const [pendingChanges, setPendingChanges] = useState(0);
-  /** The user has pressed Enter before the last message or change of a setting was through. */
-  const [isSendWaiting, setSendWaiting] = useState(false);
-  const isChangingSettings = pendingChanges > 0;
-  const isBusy = draft.isSending || isChangingSettings;
-  const isWorking = session.thinking || Boolean(session.turnInFlight);
   const hasText = draft.text.trim() !== "";
   useArrival(id, draft.unansweredId, () => {
     draft.accept();
     withdraw(MESSAGE);
   });
 
-  useEffect(() => {
-    if (!isSendWaiting || isBusy) return;
-    setSendWaiting(false);
-    const hasFailed = notice !== null || draft.unansweredId !== null;
-    if (hasText && !hasFailed) void sendAsPreferred();
-  });
-
   /** A message carries the settings that are shown, so none is sent while they are changing. */
-  async function changeSetting(...change: Parameters<Attempt>): Promise<void> {
-    setPendingChanges((count) => count + 1);
-    await attempt(...change);
-    setPendingChanges((count) => count - 1);
+  function changeSetting(...[subject, done, change]: Parameters<Attempt>): Promise<void> {
+    return attempt(subject, done, () => draft.hold(change));
   }
 
-  function setText(text: string): void {
-    if (text.trimEnd() !== draft.text.trimEnd()) setSendWaiting(false);
-    draft.setText(text);
-  }
+  /** A message that had to wait can be sent when its composer has gone and renders no more. */
+  const latestSession = () => host.store.getSnapshot().sessions.get(id) ?? session;
 
-  function send(mode: SendMode): Promise<void> {
-    keepKeyboardFocus();
+  function deliver(mode = preferredModeNow()): Promise<void> {
     beforeSend(mode);
-    const shownMode = pickers.permissionMode?.key;
+    const shownMode = shownPermissionMode(latestSession())?.key;
     // The host knows which mode to send while the screen says that it is unknown.
     const meta = definedFields({
       permissionMode: shownMode === UNKNOWN_MODE.key ? undefined : shownMode,
@@ -103,7 +83,14 @@ export function useMessageSending(
     );
   }
 
-  const sendAsPreferred = () => send(isWorking ? preferredMode : "steer");
+  function preferredModeNow(): SendMode {
+    return isWorking(latestSession()) ? readSendMode() : "steer";
+  }
+
+  function send(mode?: SendMode): Promise<void> {
+    keepKeyboardFocus();
+    return deliver(mode);
+  }
 
   function handleKey({ key, shiftKey, repeat }: MultiTextInputKeyEvent): boolean {
     if (key !== "Enter" || shiftKey || hasTouchKeyboard()) return false;
@@ -112,12 +99,12 @@ export function useMessageSending(
     const action = getAgentInputEnterAction({
       hasText,
       isBlocked: session.archived,
-      isSendDisabled: isBusy,
+      isSendDisabled: draft.isBusy,
     });
-    if (action === "send") void sendAsPreferred();
+    if (action === "send") void deliver();
     if (action !== "consume") return true;
     // What is typed next starts a line of its own; sending drops a line break at the end.
-    setSendWaiting(true);
+    draft.onceFree(() => void deliver());
     return false;
   }
 
@@ -132,15 +119,16 @@ export function useMessageSending(
     notice,
     attempt,
     hasText,
-    isWorking,
-    isChangingSettings,
+    isWorking: isWorking(session),
     preferredMode,
-    setText,
     send,
-    sendAsPreferred,
     stop,
     handleKey,
   };
+}
+
+function isWorking({ thinking, turnInFlight }: Session): boolean {
+  return thinking || Boolean(turnInFlight);
 }
 
 function readSendMode(): SendMode {
