@@ -176,7 +176,7 @@ function omitsInputOfItsCall(
   { id, toolInput }: PendingPermissionGate,
   transcript: TranscriptReading,
 ): boolean {
-  return !namesInput(toolInput) && namesInput(transcript.guardedCall(id)?.tool?.input);
+  return !namesInput(toolInput) && namesInput(transcript.requestedInput(id));
 }
 
 function questionCandidates(invocations: readonly StoreMessage[]): Candidate[] {

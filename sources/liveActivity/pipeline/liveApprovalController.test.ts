@@ -12,9 +12,14 @@ const approvable = (summary: string) => ({ summary, fingerprint: expect.stringMa
 const browserGate = (input: object) =>
   gateStart({ input, description: "Open docs.example" }, "znv_browser_open");
 const bash = (command: string) => gateStart({ input: { command } });
-const guardedCall = (input: object) => ({
-  ...gateStart({ id: "c1", name: "Bash", input }),
+const guardedCall = (input: object, name = "Bash") => ({
+  ...gateStart({ id: "c1", name, input }),
   id: "call",
+});
+const allowedGate = (id: string, tool: string) => ({
+  ...gateStart({ id, input: {}, permission: { id, status: "approved" } }, tool),
+  id: "allowed",
+  content: { t: "tool-call-end" },
 });
 const question = {
   ...gateStart({
@@ -144,6 +149,17 @@ test.each<[string, Parameters<typeof openWaitingSession>, object | null]>([
   [
     "a gate that leaves its command to the call that it guards",
     [[guardedCall({ command: "rm -r ~" }), gateStart({ input: {} })]],
+    REVIEW,
+  ],
+  [
+    "such a gate whose call already shows the answer to another one",
+    [
+      [
+        guardedCall({ target: "production" }, "znv_deploy"),
+        gateStart({ id: "zoda:deploy:1", input: {} }, "znv_deploy"),
+        allowedGate("zoda:deploy:2", "znv_deploy"),
+      ],
+    ],
     REVIEW,
   ],
   [

@@ -4,6 +4,7 @@ import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { type Draft, setIfPresent } from "../messages/fieldReaders";
 import { isGateTool } from "../messages/sessionEnvelope";
 import { guardedToolOfGateId, isPlanGateId, splitGateId } from "./gateIds";
+import { inputUnderWay } from "./toolApprovals";
 import {
   eventKindOf,
   findTerminalTurns,
@@ -12,6 +13,7 @@ import {
   type ToolMessage,
   turnEndedAfter,
 } from "./toolCallGroups";
+import { namesInput } from "./toolValues";
 
 export interface PendingPermissionGate {
   readonly id: string;
@@ -60,10 +62,14 @@ export function pendingGates(gates: readonly TrackedGate[], now: number): Tracke
   return [...latest.values()].sort((left, right) => left.first.createdAt - right.first.createdAt);
 }
 
-/** A restarted agent asks again under a new number; several agents or commands ask at the same time. */
+/**
+ * A restarted agent asks again under a new number; several agents or commands ask at the same time.
+ * Gates without an input can stand for different commands.
+ */
 function requestOf(gate: TrackedGate): string {
   const { id, toolInput, agentId } = toPendingGate(gate);
-  return JSON.stringify([splitGateId(id).key, agentId, stringifyJson(toolInput) ?? id]);
+  const input = namesInput(toolInput) ? stringifyJson(toolInput) : undefined;
+  return JSON.stringify([splitGateId(id).key, agentId, input ?? id]);
 }
 
 function sequenceOf({ first }: TrackedGate): number {
@@ -120,16 +126,19 @@ export function toPendingGate({ first, later }: TrackedGate): PendingPermissionG
   return gate;
 }
 
-/** A row of its own for a gate. */
-export function gateRow(gate: TrackedGate): StoreMessage {
+/** A row of its own for a gate that stands at none of the `calls`. */
+export function gateRow(gate: TrackedGate, calls: readonly StoreMessage[]): StoreMessage {
   const { id, toolName, toolInput, toolDescription, agentId, createdAt, expiresAt } =
     toPendingGate(gate);
   // The id gives only the kind of tool, and a repeated start replaces what the first asked for.
   const start = [gate.first, ...gate.later].findLast(
     (message) => eventKindOf(message) === "tool-call-start",
   );
+  const name = textOf(asRecord(start?.content), "title") ?? toolName;
   const description = nullableString(start?.tool.description) ?? toolDescription;
-  const input = start?.tool.input ?? toolInput;
+  const named = start?.tool.input ?? toolInput;
+  const guarded = { guardedTool: name, turn: gate.first.turn ?? null, agent: agentId ?? null };
+  const input = namesInput(named) ? named : (inputUnderWay(calls, guarded) ?? named);
   return {
     id,
     seq: null,
@@ -138,7 +147,7 @@ export function gateRow(gate: TrackedGate): StoreMessage {
     agent: agentId,
     tool: {
       id,
-      name: textOf(asRecord(start?.content), "title") ?? toolName,
+      name,
       state: "running",
       input,
       permission: { id, status: "pending", expiresAt, description, arguments: input },

@@ -34,11 +34,17 @@ export class TranscriptReading {
   unattachedGates(now = Date.now()): StoreMessage[] {
     return pendingGates(this.gates, now)
       .filter(({ first }) => !this.guardedCall(first.tool.id))
-      .map(gateRow);
+      .map((gate) => gateRow(gate, this.invocations));
+  }
+
+  /** What a gate asks for, which may be the input of the calls that it can guard. */
+  requestedInput(gateId: string): unknown {
+    const gate = this.gates.find(({ first }) => first.tool.id === gateId);
+    return gate && gateRow(gate, this.invocations).tool?.input;
   }
 
   /** The call to which a gate is attached. */
-  guardedCall(gateId: string): StoreMessage | undefined {
+  private guardedCall(gateId: string): StoreMessage | undefined {
     return this.invocations.findLast(({ tool }) => tool?.permission?.id === gateId);
   }
 }

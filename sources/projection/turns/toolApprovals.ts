@@ -72,25 +72,40 @@ export function attachToolApprovals(
   for (const approval of approvals) {
     const { guardedTool, turn, input } = approval;
     const ofTool = calls.get(indexKey(guardedTool, turn)) ?? [];
-    const chosen = chooseGuardedCall(ofTool, approval);
+    const namesNoCall = approval.permission.status === "pending" && !namesInput(input);
+    const chosen = chooseGuardedCall(
+      namesNoCall ? ofTool.filter(({ index }) => isUnasked(output[index])) : ofTool,
+      approval,
+    );
     if (!chosen) continue;
-    const covered = inputsOfSeveral(ofTool, approval) ?? input;
-    const permission = { ...approval.permission, tool: guardedTool, arguments: covered };
+    const asked = namesNoCall ? inputUnderWay(output, approval) : input;
+    const permission = { ...approval.permission, tool: guardedTool, arguments: asked };
     output[chosen.index] = { ...chosen.message, tool: { ...chosen.message.tool, permission } };
   }
 }
 
-/** A waiting gate without an input can guard any call under way, so the user has to see them all. */
-function inputsOfSeveral(
-  calls: readonly Candidate[],
-  { agent, input, permission }: ToolApproval,
-): unknown[] | null {
-  if (permission.status !== "pending" || namesInput(input)) return null;
-  const inputs = calls
-    .filter(({ message }) => message.tool.state === "running")
-    .filter(({ message }) => !agent || message.agent === agent)
-    .map(({ message }) => message.tool.input);
-  return inputs.length > 1 ? inputs : null;
+/** A call shows one request, and each request must be seen. */
+function isUnasked(call: StoreMessage | undefined): boolean {
+  return call?.tool?.state === "running" && call.tool.permission?.status !== "pending";
+}
+
+/**
+ * What a waiting gate without an input asks for. It can guard any call of its tool under way, so with
+ * several of them the user has to see them all.
+ */
+export function inputUnderWay(
+  calls: readonly StoreMessage[],
+  { guardedTool, turn, agent }: Pick<ToolApproval, "guardedTool" | "turn" | "agent">,
+): unknown {
+  const inputs = calls.flatMap((call) =>
+    call.tool?.name === guardedTool &&
+    call.tool.state === "running" &&
+    (!turn || call.turn === turn) &&
+    (!agent || call.agent === agent)
+      ? [call.tool.input]
+      : [],
+  );
+  return inputs.length > 1 ? inputs : inputs[0];
 }
 
 function approvalOf(

@@ -256,15 +256,27 @@ test("a gate without arguments shows the input of its call", () => {
   screen.getByText("rm -r ~");
 });
 
-test("a gate without arguments beside several calls shows the input of each", () => {
-  const { show, container } = openTranscript();
-  show(
-    toolStart("c1", "znv_bash", { command: "rm -r ~" }),
-    toolStart("c2", "znv_bash", { command: "ls" }),
-    gateStart(GATE, "znv_bash"),
-  );
-  expect(container.textContent).toMatch(/Run this command\?.*rm -r ~.*ls.*Allow/s);
-});
+test.each([1, 2])(
+  "two gates without arguments beside %i calls each get their answer",
+  async (count) => {
+    const denyPermission = vi.fn(async (_sessionId: string, _requestId: string) => {});
+    const { show } = openTranscript({ denyPermission });
+    const commands = ["rm -r ~", "ls"].slice(0, count);
+    const ids = ["zoda:bash:1", "zoda:bash:2"];
+    show(
+      ...commands.map((command, index) => toolStart(`c${index}`, "znv_bash", { command })),
+      ...ids.map((id) => gateStart(id, "znv_bash", {}, { description: `Because of ${id}` })),
+    );
+    const requests = screen.getAllByRole("group", { name: "Permission request" });
+    expect(requests).toHaveLength(2);
+    for (const { textContent } of requests) {
+      // Either gate can guard any of the calls.
+      for (const command of commands) expect(textContent).toContain(command);
+      await press("Deny");
+      expect(textContent).toContain(`Because of ${denyPermission.mock.lastCall?.[1]}`);
+    }
+  },
+);
 
 test.each([
   ["Run ls", /\$lsAllow/],
