@@ -278,6 +278,20 @@ test.each([1, 2])(
   },
 );
 
+test("a command that neither the gate nor a call under way names can only be refused", () => {
+  const { show, container } = openTranscript();
+  show(
+    toolStart("c1", "znv_bash", { command: "ls" }),
+    toolEnd("c1", ""),
+    gateStart(GATE, "znv_bash"),
+  );
+  expect(container.textContent).toContain("Run this command?This cannot be shown as a whole");
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Allow" }).disabled).toBe(true);
+  // Other tools may take no input.
+  show(gateStart("zoda:tabs:1", "list_tabs"));
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Allow" }).disabled).toBe(false);
+});
+
 test.each([
   ["Run ls", /\$lsAllow/],
   ["To find the tests", /\$lsThe agent’s reason: To find the testsAllow/],

@@ -43,8 +43,8 @@ export function GuardedCall({
   );
   const note = isWaiting ? agentsReason(tool) : outcomeText(permission);
   const fold = useRequestFold(content);
-  const isWritten = content?.fields?.every(({ text }) => text !== null) ?? true;
-  const isUnseen = fold.isFolded || !isWritten;
+  const isWhole = content?.isWhole ?? true;
+  const isUnseen = fold.isFolded || !isWhole;
   const unsentReason = useUnsentReply(permission.id);
   const [request, passFocus] = useFocusAfterAnswer();
   const [isAnswered, setAnswered] = useState(false);
@@ -84,7 +84,7 @@ export function GuardedCall({
         )}
         {isUnseen && (
           <Text style={[typography.body, styles.note, { color: colors.warning }]}>
-            {isWritten
+            {isWhole
               ? "You can allow this once you have seen all of it."
               : "This cannot be shown as a whole, so it can only be refused."}
           </Text>

@@ -12,7 +12,7 @@ import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { type FileEdit, fileEdits, isWholeEdit, MAX_DIFFS } from "../calls/fileEdits";
 import { type InputField, inputFields } from "../calls/inputFields";
-import { toolKindOf } from "../calls/toolKinds";
+import { type ToolKind, toolKindOf } from "../calls/toolKinds";
 
 const COMMAND_FIELDS = ["command", "cmd", "script"];
 /** These do not change what the command does. With any other field, something else may run. */
@@ -49,9 +49,11 @@ export interface RequestContent {
   readonly fields?: readonly InputField[];
   /** How many lines of all this there are. */
   readonly lines: number;
+  /** False if an approval would cover something that is not shown. */
+  readonly isWhole: boolean;
 }
 
-type Draft = Omit<RequestContent, "lines">;
+type Draft = Omit<RequestContent, "lines" | "isWhole">;
 
 export function requestContent(tool: StoreToolCall, runsNatively: boolean): RequestContent {
   const draft = draftOf(tool, runsNatively);
@@ -65,7 +67,15 @@ export function requestContent(tool: StoreToolCall, runsNatively: boolean): Requ
   const lines =
     sumOf(diffs.map(({ hunks }) => hunks.flat().length)) +
     sumOf(texts.map((text) => text?.split("\n").length ?? 0));
-  return { ...draft, stats: edits.length > 0 ? stats : undefined, lines };
+  const isEmpty = command === undefined && edits.length === 0 && fields.length === 0;
+  const isWhole =
+    fields.every(({ text }) => text !== null) && !(isEmpty && needsInput(toolKindOf(tool.name)));
+  return { ...draft, stats: edits.length > 0 ? stats : undefined, lines, isWhole };
+}
+
+/** A folder listing without an input lists the current folder, and other tools may take no input at all. */
+function needsInput(kind: ToolKind | undefined): boolean {
+  return kind !== undefined && kind !== "list";
 }
 
 function sumOf(counts: readonly number[]): number {
