@@ -203,6 +203,7 @@ describe("metadata writes", () => {
     ["a fork", (s) => s.forkConversation("s1", { operationId: "o", messageSeq: 1 })],
     ["queueing", (s) => s.queueMessage("s1", "hi")],
     ["a queue edit", (s) => s.updateQueuedMessage("s1", "q", "hi", { version: 1 })],
+    ["sending a queued message now", (s) => s.sendQueuedMessageNow("s1", "q")],
   ])("%s waits for the later of two configuration changes", async (_name, act) => {
     const { sessions, client } = createEncryptedHost();
     const pushed = deferred<boolean>();

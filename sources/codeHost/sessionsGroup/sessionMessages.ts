@@ -1,4 +1,4 @@
-/** Sending, queueing and forking. Whatever encrypts a message first waits for pending settings. */
+/** Sending, queueing and forking. Whatever encrypts or sends a message first waits for pending settings. */
 import type { SessionMessageOperations } from "@zanvo/zoda/host/hostGroups";
 import type { SessionRecordOperations } from "@zanvo/zoda/host/hostTypes";
 import { applySessionUpdates, type HostContext, prepareAsOwner } from "../hostContext";
@@ -45,7 +45,11 @@ function encryptedMessages(
       return client.updateQueuedMessage(sessionId, queuedMessageId, text, options);
     },
     deleteQueuedMessage: (...args) => client.deleteQueuedMessage(...args),
-    sendQueuedMessageNow: (...args) => client.sendQueuedMessageNow(...args),
+    async sendQueuedMessageNow(sessionId, queuedMessageId) {
+      // A stricter permission mode reaches the queued messages last.
+      await waitForWrites(sessionId);
+      return client.sendQueuedMessageNow(sessionId, queuedMessageId);
+    },
     hasSessionEncryption: (sessionId) => client.hasKey(sessionId),
     appendSeedRecords: (...args) => client.appendSeedRecords(...args),
     readZodaTurnMetadata: (...args) => client.readZodaTurnMetadata(...args),
