@@ -127,7 +127,10 @@ class ModeChange {
     this.show({ permissionMode: this.storedMode(), uncertainPermissionMode: null });
   }
 
-  /** The agent is in the right mode already, so a failure is only repeated in the background. */
+  /**
+   * The agent is in the right mode already, so a failure is only repeated in the background. After a
+   * change to a looser mode, this ends the repetition for the earlier one.
+   */
   private async tightenQueue(): Promise<void> {
     const { syncClient } = this.context;
     await syncClient

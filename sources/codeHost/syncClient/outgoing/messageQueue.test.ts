@@ -1,5 +1,6 @@
+import { asRecord } from "@zanvo/zoda/lib/records";
 import { expect, test } from "vitest";
-import { seal } from "../testing/scriptedServer";
+import { seal, unseal } from "../testing/scriptedServer";
 import {
   advance,
   createTestSyncClient,
@@ -193,4 +194,27 @@ test("an update reads the queue only while a listener remains", async () => {
     await hub.update({ t: "message-queue", sid: SESSION });
   }
   expect(server.received(READ)).toHaveLength(1);
+});
+
+test("a stricter mode reaches every queued message, also when another one leaves the queue", async () => {
+  const { client, server } = await startTestSyncClient();
+  for (const text of ["one", "two", "three"]) {
+    const meta = { permissionMode: text === "three" ? "plan" : "bypassPermissions" };
+    server.enqueue(SESSION, seal({ ...userText(text), meta }));
+  }
+  const queuedModes = () =>
+    server.session(SESSION).queue.map(({ content }) => {
+      const record = asRecord(unseal(content));
+      return [asRecord(record.content).text, asRecord(record.meta).permissionMode];
+    });
+  server.refuseNext(/^PATCH/, 404);
+  await expect(client.tightenQueuedMessages(SESSION, "ask")).rejects.toThrow();
+  expect(queuedModes()).toContainEqual(["two", "ask"]);
+  // The refusal may also have come from a change on another device.
+  await advance(2000);
+  expect(queuedModes().sort()).toEqual([
+    ["one", "ask"],
+    ["three", "plan"],
+    ["two", "ask"],
+  ]);
 });

@@ -137,11 +137,18 @@ export class MessageQueue {
   async tightenQueuedMessages(sessionId: string, mode: string): Promise<void> {
     const tighten = async (): Promise<void> => {
       const messages = await this.listQueuedMessages(sessionId, { fresh: true });
-      for (const { id, text, meta, version } of messages) {
-        if (!allowsMore(textOf(meta, "permissionMode") ?? mode, mode)) continue;
-        const stricter = { ...meta, permissionMode: mode };
-        await this.updateQueuedMessage(sessionId, id, text, { version, meta: stricter });
-      }
+      const changes = messages
+        .filter(({ meta }) => allowsMore(textOf(meta, "permissionMode") ?? mode, mode))
+        .map(({ id, text, meta, version }) =>
+          this.updateQueuedMessage(sessionId, id, text, {
+            version,
+            meta: { ...meta, permissionMode: mode },
+          }),
+        );
+      const outcomes = await Promise.allSettled(changes);
+      // A refusal is repeated too: the message may have been sent, but also changed on another device.
+      if (outcomes.some(({ status }) => status === "rejected"))
+        throw new Error("A queued message kept its permission mode.");
     };
     const repeat = (): Promise<void> => this.tightenQueuedMessages(sessionId, mode);
     await this.core.readRetries.run(`queued modes ${sessionId}`, tighten, repeat);
