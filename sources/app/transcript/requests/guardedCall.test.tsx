@@ -219,6 +219,14 @@ test("what a button says comes from the input only in a session with a native ru
   screen.getByText("nativeApprovalLabels.accept");
 });
 
+test.each([
+  ["list_tabs", "“list_tabs”"],
+  ["x” once, and not “y", "this tool"],
+])("the approval of every use of %j names %s", (tool, name) => {
+  openTranscript().show(gateStart(GATE, tool));
+  screen.getByRole("button", { name: `Allow every use of ${name} for this session` });
+});
+
 test("a plan review that the server no longer waits for does not switch on all edits", async () => {
   const setPermissionMode = vi.fn(async () => {});
   const { show, host } = openTranscript({

@@ -7,7 +7,8 @@ import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMes
 import { toolTitle } from "../calls/callTitle";
 import { toolKindOf } from "../calls/toolKinds";
 
-const LONGEST_NAME = 40;
+/** With blanks or quotation marks, a name could add words of its own to the button that quotes it. */
+const QUOTABLE_NAME = /^[^\s“”]{1,40}$/;
 
 const LABELS: Omit<AgentPermissionLabels, "claudeYesForTool" | "codexYesForSession"> = {
   yes: "Allow",
@@ -40,9 +41,9 @@ export function permissionLabels(toolName: string): AgentPermissionLabels {
   const name = spellOutHidden(toolName);
   const calls = kind
     ? CALLS[kind]
-    : name.length > LONGEST_NAME
-      ? "use of this tool"
-      : `use of “${name}”`;
+    : QUOTABLE_NAME.test(name)
+      ? `use of “${name}”`
+      : "use of this tool";
   const forSession = `Allow every ${calls} for this session`;
   return { ...LABELS, claudeYesForTool: forSession, codexYesForSession: forSession };
 }
