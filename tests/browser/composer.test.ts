@@ -68,6 +68,15 @@ test("a file is completed in the middle of the text and the message sent, by key
   ]);
 });
 
+test("undo takes back what was typed in one go, not its last letter", async () => {
+  const page = await openComposerPage(profile);
+  await input(page).pressSequentially("Keep this");
+  await pressKeys(page, "ControlOrMeta+a");
+  await input(page).pressSequentially("oops");
+  await pressKeys(page, "ControlOrMeta+z");
+  await textOf(page).toBe("Keep this");
+});
+
 test("the input grows with its text up to a limit, and shrinks again", async () => {
   const page = await openComposerPage(profile);
   const heights: (number | undefined)[] = [];

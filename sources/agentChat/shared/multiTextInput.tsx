@@ -130,6 +130,8 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
 
   useEffect(() => {
     const area = textAreaOf(input.current);
+    // React repeats each text in this property, and in Chromium that limits every undo to one letter.
+    if (area) Object.defineProperty(area, "defaultValue", { value: "", writable: true });
     function reportFiles({ clipboardData }: ClipboardEvent): void {
       // An office program adds a picture of the text that it copies.
       if (!clipboardData?.files.length || clipboardData.getData("text/plain")) return;
