@@ -10,7 +10,7 @@ import { ZODA_SHELL_DESKTOP_BREAKPOINT } from "@zanvo/zoda/shell/shellLayout";
 import { EmptyState } from "@zanvo/zoda/ui/controls/uiKit";
 import { panelFocusStyle } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
-import { type ReactElement, type RefAttributes, useEffect } from "react";
+import { type ReactElement, type RefAttributes, useEffect, useRef } from "react";
 import { StyleSheet, View, type ViewProps } from "react-native";
 import { ActivityPane } from "./activity/activityPane";
 import { Toasts } from "./activity/toasts";
@@ -36,6 +36,7 @@ export function AppLayout(): ReactElement {
   const showsSession = !activityCoversSession && (isWide || sessionId !== null);
   const showsList = isWide || (!showsSession && !showsActivity);
   useSessionRefreshOnPhone(sessionId, showsList);
+  const listOffset = useRef(0);
   const sidePane = { borderColor: border };
   const activityPane: ViewProps & RefAttributes<View> = {
     role: "complementary",
@@ -56,7 +57,7 @@ export function AppLayout(): ReactElement {
           aria-label="Sessions"
           {...(isWide ? { role: "navigation", style: [styles.list, sidePane] } : mainPane)}
         >
-          <SessionList openSessionId={sessionId} />
+          <SessionList openSessionId={sessionId} scrollOffset={listOffset} />
           {notice}
         </View>
       )}

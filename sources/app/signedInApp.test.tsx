@@ -1,4 +1,4 @@
-import { act, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { setTestHost, type TestHostOptions } from "@zanvo/zoda/host/testing/testHost";
 import {
   closeMobileDrawerSheet,
@@ -15,7 +15,7 @@ import type { SessionRow } from "@zanvo/zoda/records/session";
 import { getSessionReadMarkers } from "@zanvo/zoda/sessionMarks/readMarkers";
 import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
 import { beforeEach, expect, test, vi } from "vitest";
-import { openSession } from "./navigation";
+import { openSession, openSessionList } from "./navigation";
 import { SignedInApp } from "./signedInApp";
 
 vi.mock(
@@ -114,6 +114,28 @@ test("no session is listed by its id while it waits for its key", async () => {
   expect(screen.queryByText("locked")).toBeNull();
   updateSession({ id: "locked", agentState: {}, metadata: { title: "Unlocked" } });
   screen.getByText("Unlocked");
+});
+
+test("on a narrow window the list comes back where the user left it", async () => {
+  const { state } = await mount(390);
+  const rows = Array.from({ length: 60 }, (_, index) => ({
+    id: `row${index}`,
+    metadata: { title: `Row ${index}` },
+    lastMessageAt: 100 - index,
+  }));
+  act(() => state().applySessions(rows));
+  const scroller = () => {
+    let node = screen.getByText("Row 0").parentElement;
+    while (node && getComputedStyle(node).overflowY !== "auto") node = node.parentElement;
+    return node ?? document.body;
+  };
+  scroller().scrollTop = 1600;
+  fireEvent.scroll(scroller());
+  await act(async () => openSession("s1"));
+  expect(screen.queryByText("Row 0")).toBeNull();
+  await act(async () => openSessionList());
+  expect(scroller().scrollTop).toBe(1600);
+  screen.getByText("Row 32");
 });
 
 test("the list marks new messages and a waiting request", async () => {

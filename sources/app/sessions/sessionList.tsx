@@ -14,7 +14,16 @@ import type { ResourceLoadState } from "@zanvo/zoda/records/storeSnapshot";
 import { rememberSessionBaselines } from "@zanvo/zoda/sessionMarks/readMarkers";
 import { Button, EmptyLine, IconButton, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, useCallback, useEffect, useMemo, useState } from "react";
+import {
+  type ReactElement,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { FlatList, ScrollView, StyleSheet, View } from "react-native";
 import { ActivityButton } from "../activity/activityButton";
 import { useIsConnectionLost } from "../connectionNotice";
@@ -24,11 +33,16 @@ import { SessionRow } from "./sessionRow";
 import { WorkspaceRow } from "./workspaceRow";
 
 const NO_IDS: readonly string[] = [];
+/** Every row is higher. */
+const LEAST_ROW_HEIGHT = 40;
 
 export function SessionList({
   openSessionId,
+  scrollOffset,
 }: {
   readonly openSessionId: string | null;
+  /** Outlives the list, which a narrow window takes away while a session is open. */
+  readonly scrollOffset: RefObject<number>;
 }): ReactElement {
   const account = useZanvoZodaHost().ui?.accountSession;
   const allSessions = useAllSessions();
@@ -38,6 +52,12 @@ export function SessionList({
     [allSessions, undecrypted],
   );
   useEffect(() => rememberSessionBaselines(sessions), [sessions]);
+  const list = useRef<FlatList<Session>>(null);
+  const [startOffset] = useState(() => scrollOffset.current);
+  useLayoutEffect(
+    () => list.current?.scrollToOffset({ offset: startOffset, animated: false }),
+    [startOffset],
+  );
   const now = useMinuteClock();
   const isConnectionLost = useIsConnectionLost();
   const renderItem = useCallback(
@@ -67,10 +87,14 @@ export function SessionList({
         <PaneSection title="Sessions" />
       </View>
       <FlatList
+        ref={list}
         data={sessions}
         keyExtractor={idOf}
         renderItem={renderItem}
-        initialNumToRender={16}
+        initialNumToRender={16 + Math.ceil(startOffset / LEAST_ROW_HEIGHT)}
+        onScroll={({ nativeEvent }) => {
+          scrollOffset.current = nativeEvent.contentOffset.y;
+        }}
         ListHeaderComponent={sessions.length > 0 && isConnectionLost ? null : ListFailure}
         ListFooterComponent={
           <ListFoot isEmpty={sessions.length === 0} isIncomplete={undecrypted.size > 0} />
