@@ -122,22 +122,24 @@ function asset(contentType: string, content: Uint8Array): MobileUiReleaseAsset {
 /** The script runs in the page and receives `stage`; see `startMobileUi`. */
 function placeholderScript(title: string): string {
   return `
-const lines = [
-  ["h1", ${JSON.stringify(title)}],
-  ["p", "Update " + stage.updateId],
-  ["p", stage.account ? "Account: " + stage.account : "No account"],
-  ["p", stage.isAccepted ? "This phone has accepted it." : "Nobody has accepted it."],
-];
-stage.root.replaceChildren(...lines.map(([name, text]) => {
-  const line = document.createElement(name);
-  line.textContent = text;
-  return line;
-}));
-const button = document.createElement("button");
-button.textContent = "Remove this update";
-button.onclick = stage.remove;
-stage.root.append(button);
-Object.assign(stage.root.style, { display: "block", padding: "24px", font: "16px sans-serif" });
-document.body.style.background = "#fff";
+stage.describeLaunch().then(({ account, isAccepted }) => {
+  const lines = [
+    ["h1", ${JSON.stringify(title)}],
+    ["p", "Update " + stage.updateId],
+    ["p", account ? "Account: " + account : "No account"],
+    ["p", isAccepted ? "This phone has accepted it." : "Nobody has accepted it."],
+  ];
+  stage.root.replaceChildren(...lines.map(([name, text]) => {
+    const line = document.createElement(name);
+    line.textContent = text;
+    return line;
+  }));
+  const button = document.createElement("button");
+  button.textContent = "Remove this update";
+  button.onclick = stage.remove;
+  stage.root.append(button);
+  Object.assign(stage.root.style, { display: "block", padding: "24px", font: "16px sans-serif" });
+  document.body.style.background = "#fff";
+});
 `;
 }

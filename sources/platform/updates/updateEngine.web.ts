@@ -10,6 +10,8 @@ export type { FetchedUpdate, OfferedUpdate, ReloadScreen, UpdateEngine } from ".
 export interface DownloadedUiStage {
   readonly root: HTMLElement;
   readonly updateId: string;
+  /** What `startMobileUi` was given. */
+  describeLaunch(): Promise<object>;
   /** Deletes the download and reloads into the embedded UI, as on a fresh installation. */
   remove(): Promise<void>;
 }
@@ -54,8 +56,7 @@ export const updateEngine: UpdateEngine = engine;
 
 /**
  * Starts the downloaded UI if there is one, else the embedded one. On the phone the native engine
- * decides before any script runs; a page decides here, and passes a downloaded UI its stage merged
- * with the result of `describeLaunch`.
+ * decides before any script runs; a page decides here, and passes a downloaded UI its stage.
  */
 export function startMobileUi(
   startEmbedded: () => void,
@@ -86,6 +87,7 @@ async function startKeptUpdate(
   const stage: DownloadedUiStage = {
     root: document.getElementById("root") ?? document.body,
     updateId: engine.updateId ?? "",
+    describeLaunch,
     async remove() {
       await pageStore.clear();
       globalThis.location.reload();
@@ -93,5 +95,5 @@ async function startKeptUpdate(
   };
   // Safe to run: the engine stores an update only after verifying its signature and digests.
   const start = new Function("stage", script);
-  start({ ...(await describeLaunch()), ...stage });
+  start(stage);
 }
