@@ -125,7 +125,11 @@ const styles = StyleSheet.create({
   strong: { fontWeight: "600" },
   stretched: { alignSelf: "stretch" },
   verification: { alignItems: "center", gap: SPACING.sm },
-  verificationZoda: { ...Typography.text(FONT_SIZES.display), letterSpacing: 6 },
+  verificationZoda: {
+    ...Typography.text(FONT_SIZES.display),
+    textAlign: "center",
+    letterSpacing: 6,
+  },
   note: { lineHeight: 20, textAlign: "center" },
   nearby: { alignItems: "center" },
   centred: { alignSelf: "center" },

@@ -99,7 +99,9 @@ const SCREENS: Readonly<Record<string, { screen: ReactElement; presses?: readonl
   "the search on Wi-Fi": {
     screen: connect({ busy: true, channel: "wifi", status: "Looking for a computer…" }),
   },
-  "the code to compare": { screen: connect({ busy: true, pairingVerificationZoda: "K7QF2M" }) },
+  "the code to compare": {
+    screen: connect({ busy: true, pairingVerificationZoda: "K7QF2-M9XRT" }),
+  },
   "the PIN": {
     screen: (
       <NativePhonePinUnlock
@@ -152,7 +154,7 @@ const SCREENS: Readonly<Record<string, { screen: ReactElement; presses?: readonl
           pairingOnly={false}
           zoda="ABCDEFGH23"
           connecting
-          verificationZoda="K7QF2M"
+          verificationZoda="K7QF2-M9XRT"
           developmentPairingAvailable
           onZoda={press}
           onConnect={press}

@@ -107,6 +107,8 @@ const styles = StyleSheet.create({
   codeHeading: { ...Typography.text(FONT_SIZES.sm), lineHeight: 20 },
   code: {
     ...Typography.text(FONT_SIZES.display, "semiBold"),
+    // A narrow phone shows the two halves below each other.
+    textAlign: "center",
     letterSpacing: 6,
     // Cancels the letter spacing after the last character, to keep the code centred.
     marginRight: -6,
