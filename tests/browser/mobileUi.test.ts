@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 
 beforeEach(async () => {
-  ({ page: phone, failures } = await startPhone(browser, platform));
+  ({ page: phone, failures } = await startPhone(browser, platform, { hasCompanion: true }));
   await pairByCode(phone, platform);
   await phone.getByRole("button", { name: NEW_SESSION }).waitFor();
 });
@@ -71,6 +71,22 @@ test("an account whose computer is off says so, and opens at the next try", asyn
   await phone.clock.setSystemTime(Date.now());
   await platform.computer.setOn(true);
   await press(phone, "Try again");
+  await phone.getByRole("button", { name: NEW_SESSION }).waitFor();
+});
+
+test("each of two accounts opens again after the restart into its own mobile UI", async () => {
+  await platform.setPhoneServerRuns(true);
+  await press(phone, "Account menu");
+  await phone.getByText("Close this account").tap();
+  await press(phone, "Create on this phone");
+  await press(phone, "Create account");
+  await phone.getByRole("checkbox").tap();
+  await press(phone, "Continue");
+  await press(phone, "Download");
+  await phone.getByText("This phone has accepted it.").waitFor();
+
+  await press(phone, "Remove this update");
+  await phone.getByText("· Local computer").tap();
   await phone.getByRole("button", { name: NEW_SESSION }).waitFor();
 });
 
