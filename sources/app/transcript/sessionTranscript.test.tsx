@@ -203,7 +203,7 @@ function openWorking() {
     act(() => store.applySessions([{ id: "s1", thinking: inFlight, turnInFlight: inFlight }]));
   const stream = (text: string, thinking = false) =>
     act(() => {
-      const entry = { thinking, model: null, providerId: null, turn: null, updatedAt: 1 };
+      const entry = { thinking, model: null, providerId: null, turn: "t1", updatedAt: 1 };
       store.applyStreamingText("s1", { ...entry, text, seq: ++seq });
       vi.advanceTimersByTime(100);
     });
@@ -255,6 +255,21 @@ test("a text that a failed turn left unfinished stays until the next turn", () =
   show(...failed, userText("Go on"));
   work(true);
   expect(text()).not.toContain("The answer is");
+});
+
+test.each([
+  ["finished", agentText("The answer is 42.")],
+  ["broken off", toolStart("c1", "znv_read", { path: "a" })],
+])("a streamed text that was %s leaves although the next turn passed unseen", (_, row) => {
+  const { show, work, stream, endTurn, text } = openWorking();
+  show(userText("Go"), turnStart());
+  work(true);
+  stream("The answer is");
+  // The window was offline until another device had sent the next message.
+  const next = { turn: "t2" };
+  show(userText("Go"), turnStart(), row, userText("And?"), agentText("That is all.", next));
+  endTurn();
+  expect(text()).toMatch(/That is all\.(?!.*The answer is)/);
 });
 
 test("an answer is not called unfinished while its message is still to be loaded", () => {

@@ -43,6 +43,8 @@ export function watchTurn(): Watch {
     const isEarly = isInFlight && restedAt === end && messages.at(-1)?.kind !== "user-text";
     const isWorking = isInFlight && !isEarly;
     if (isWorking && !wasWorking) latest = null;
+    // While the connection was lost, the next turn may have begun unseen.
+    if (latest && isPast(latest.turn, messages)) latest = null;
     wasWorking = isWorking;
     // Messages are loaded in order, so the agent's next ones bring the awaited texts, if they were kept.
     const lastOutput = messages.findLast(
@@ -69,6 +71,12 @@ export function watchTurn(): Watch {
         isGone && latest && !latest.thinking && !isStored(latest, messages) ? latest : null,
     };
   };
+}
+
+/** Whether another turn has written messages since. */
+function isPast(turn: string | null, messages: readonly StoreMessage[]): boolean {
+  const newest = messages.findLast((message) => message.turn)?.turn;
+  return turn !== null && newest !== turn && messages.some((message) => message.turn === turn);
 }
 
 function continues(next: StreamingTextEntry, previous: StreamingTextEntry): boolean {
