@@ -1,7 +1,9 @@
+import { delay } from "@zanvo/zoda/lib/abort";
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { type RefObject, useCallback, useRef } from "react";
 import type { View } from "react-native";
 import { hasTouchKeyboard, useComposerInput } from "../composer/composerInput";
+import { APPROVAL_PAUSE_MS } from "./requests/openRequests";
 
 /**
  * An answered request takes its buttons away, and the keyboard focus with them. Pass each answer to the
@@ -16,10 +18,13 @@ export function useFocusAfterAnswer(): readonly [
   const passFocus = useCallback(
     async (answer: Promise<unknown>) => {
       // After a click, the user can type at once. With the keyboard, the button keeps the focus until the
-      // answer has arrived, so that a failed one can be repeated.
-      if (!pageWindow()?.document.querySelector(":focus-visible")) focusComposer();
+      // answer has arrived, so that a failed one can be repeated. In the composer, the second press of a
+      // double Enter would send what is there.
+      const isByKeyboard = Boolean(pageWindow()?.document.querySelector(":focus-visible"));
+      const pause = delay(isByKeyboard ? APPROVAL_PAUSE_MS : 0);
+      if (!isByKeyboard) focusComposer();
       await answer;
-      focusComposer();
+      void pause.then(focusComposer);
 
       function focusComposer(): void {
         const page = pageWindow();
