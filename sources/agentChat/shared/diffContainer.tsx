@@ -4,7 +4,7 @@ import { useAgentUiTheme } from "../runtime/agentUiTheme";
 import { calculateUnifiedDiff, type DiffLine } from "./unifiedDiff";
 
 const SYMBOLS = { added: "+", removed: "-", context: " " } as const;
-/** Each line takes several views, so a longer diff is one plain text: it would freeze the screen. */
+/** Each line takes several views, and more lines than this would freeze the screen. */
 const MAX_STYLED_LINES = 2000;
 
 export interface AgentDiffContainerProps {
@@ -14,18 +14,27 @@ export interface AgentDiffContainerProps {
   readonly showPlusMinusSymbols?: boolean;
 }
 
-/** The unified diff of two texts. Long lines wrap, so that nothing is hidden on a narrow screen. */
+interface DiffProps extends AgentDiffContainerProps {
+  /** The number of changed lines in all diffs that are shown together, if there are others. */
+  readonly totalLines?: number;
+}
+
+/**
+ * The unified diff of two texts, which is one plain text when there are too many lines. Long lines
+ * wrap, so that nothing is hidden on a narrow screen.
+ */
 export const AgentDiffContainer = memo(function AgentDiffContainer({
   oldText,
   newText,
   showLineNumbers = true,
   showPlusMinusSymbols = true,
-}: AgentDiffContainerProps) {
+  totalLines = 0,
+}: DiffProps) {
   const { colors, typography } = useAgentUiTheme();
   const { hunks } = useMemo(() => calculateUnifiedDiff(oldText, newText), [oldText, newText]);
   const gutter = [typography.zoda, styles.code, styles.gutter, { color: colors.textSecondary }];
   const code = [typography.zoda, styles.code, { color: colors.text }];
-  if (hunks.reduce((count, lines) => count + lines.length, 0) > MAX_STYLED_LINES) {
+  if (Math.max(totalLines, hunks.flat().length) > MAX_STYLED_LINES) {
     return (
       <Text selectable style={[code, styles.note]}>
         {hunks.map(plainHunk).join("\n⋯\n")}

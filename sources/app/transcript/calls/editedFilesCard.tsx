@@ -47,15 +47,22 @@ export const EditedFilesCard = memo(
 function renderChanges({ row }: { readonly row: EditedFile }): ReactNode {
   return (
     <ScrollView nestedScrollEnabled tabIndex={0} style={styles.changes}>
-      {byPosition(row.changes, renderChange)}
+      {byPosition(row.changes, (change) => renderChange(change, row))}
     </ScrollView>
   );
 }
 
-function renderChange(change: FileChange): ReactNode {
+function renderChange(change: FileChange, { additions, deletions }: EditedFile): ReactNode {
   if (typeof change === "string") return <PatchView patch={change} />;
   const { oldText, newText, isWholeFile } = change;
-  return <AgentDiffContainer oldText={oldText} newText={newText} showLineNumbers={isWholeFile} />;
+  return (
+    <AgentDiffContainer
+      oldText={oldText}
+      newText={newText}
+      showLineNumbers={isWholeFile}
+      totalLines={additions + deletions}
+    />
+  );
 }
 
 const styles = StyleSheet.create({

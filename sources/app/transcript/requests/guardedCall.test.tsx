@@ -343,6 +343,18 @@ test("a request to write a huge file shows its path and all of it, in few views"
   expect(container.querySelectorAll("*").length).toBeLessThan(200);
 });
 
+test("a request of many long edits shows all of them once it is unfolded, in few views", async () => {
+  const { show, container } = openTranscript();
+  const edits = Array.from({ length: 30 }, (_, index) => ({
+    old_string: `old ${index}\n`.repeat(100),
+    new_string: `new ${index}\n`.repeat(100),
+  }));
+  show(gateStart("zoda:edit:/a:1", "MultiEdit", { path: "a", edits }));
+  await press("Show all 6000 lines");
+  expect(container.textContent).toContain("+ new 29");
+  expect(container.querySelectorAll("*").length).toBeLessThan(500);
+});
+
 test("values nested too deeply to be written as JSON can only be refused", () => {
   const deep = (): unknown => JSON.parse("[".repeat(50_000) + "]".repeat(50_000));
   openTranscript().show(

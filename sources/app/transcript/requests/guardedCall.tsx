@@ -24,6 +24,9 @@ import { RequestFrame } from "./requestFrame";
 import { RequestView, useRequestFold } from "./requestView";
 import { useUnsentReply } from "./useUnsentReply";
 
+/** A longer call does not stay open after the answer: all its diffs at once would freeze the screen. */
+const MAX_LINES_LEFT_OPEN = 2000;
+
 /** Mount it anew for another request, so that no press meant for this one answers the next. */
 export function GuardedCall({
   tool,
@@ -36,11 +39,11 @@ export function GuardedCall({
   const palette = useZodaTheme();
   const { colors, typography } = useAgentUiTheme();
   const isWaiting = awaitsPermission(tool);
-  const [wasWaiting] = useState(isWaiting);
   const content = useMemo(
     () => (isWaiting ? requestContent(tool, runsNatively) : null),
     [isWaiting, tool, runsNatively],
   );
+  const [startsOpen] = useState(content !== null && content.lines <= MAX_LINES_LEFT_OPEN);
   const note = isWaiting ? agentsReason(tool) : outcomeText(permission);
   const fold = useRequestFold(content);
   const isWhole = content?.isWhole ?? true;
@@ -70,7 +73,7 @@ export function GuardedCall({
       {content ? (
         <RequestView content={content} fold={fold} />
       ) : (
-        <StartsOpen value={wasWaiting}>{renderAgentTool({ tool }, TOOL_VIEWS)}</StartsOpen>
+        <StartsOpen value={startsOpen}>{renderAgentTool({ tool }, TOOL_VIEWS)}</StartsOpen>
       )}
       <View style={styles.permission}>
         {note && (

@@ -35,7 +35,7 @@ const TITLES = {
   list: "List this folder?",
 };
 
-export interface RequestContent {
+interface Draft {
   readonly title: string;
   /** The file that changes, or the name of a tool that the title does not describe. */
   readonly subject?: string;
@@ -43,17 +43,24 @@ export interface RequestContent {
   /** Markdown. */
   readonly plan?: string;
   readonly edits?: readonly FileEdit[];
-  /** The lines that all edits together add and remove. */
-  readonly stats?: DiffStats;
   /** What the other properties leave of the input. */
   readonly fields?: readonly InputField[];
+}
+
+export interface RequestContent extends Draft {
+  readonly edits: readonly RequestedEdit[];
+  /** The lines that all edits together add and remove. */
+  readonly stats?: DiffStats;
   /** How many lines of all this there are. */
   readonly lines: number;
   /** False if an approval would cover something that is not shown. */
   readonly isWhole: boolean;
 }
 
-type Draft = Omit<RequestContent, "lines" | "isWhole">;
+interface RequestedEdit extends FileEdit {
+  /** How many lines the edits before it have. */
+  readonly startLine: number;
+}
 
 export function requestContent(tool: StoreToolCall, runsNatively: boolean): RequestContent {
   const draft = draftOf(tool, runsNatively);
@@ -64,13 +71,17 @@ export function requestContent(tool: StoreToolCall, runsNatively: boolean): Requ
     additions: sumOf(diffs.map((diff) => diff.stats.additions)),
     deletions: sumOf(diffs.map((diff) => diff.stats.deletions)),
   };
-  const lines =
-    sumOf(diffs.map(({ hunks }) => hunks.flat().length)) +
-    sumOf(texts.map((text) => text?.split("\n").length ?? 0));
+  const diffLines = diffs.map(({ hunks }) => hunks.flat().length);
+  const textLines = texts.map((text) => text?.split("\n").length ?? 0);
   const isEmpty = command === undefined && edits.length === 0 && fields.length === 0;
-  const isWhole =
-    fields.every(({ text }) => text !== null) && !(isEmpty && needsInput(toolKindOf(tool.name)));
-  return { ...draft, stats: edits.length > 0 ? stats : undefined, lines, isWhole };
+  return {
+    ...draft,
+    edits: edits.map((edit, index) => ({ ...edit, startLine: sumOf(diffLines.slice(0, index)) })),
+    stats: edits.length > 0 ? stats : undefined,
+    lines: sumOf([...diffLines, ...textLines]),
+    isWhole:
+      fields.every(({ text }) => text !== null) && !(isEmpty && needsInput(toolKindOf(tool.name))),
+  };
 }
 
 /** A folder listing without an input lists the current folder, and other tools may take no input at all. */

@@ -66,8 +66,10 @@ export function RequestView({
 }): ReactElement {
   const palette = useZodaTheme();
   const { typography } = useAgentUiTheme();
-  const { title, subject, command, plan, edits = [], stats, fields = [], lines } = content;
+  const { title, subject, command, plan, edits, stats, fields = [], lines } = content;
   const { isFolded, maxHeight } = fold;
+  // Edits below the fold can be so many that their layout alone would freeze the screen.
+  const shownEdits = edits.filter(({ startLine }) => !isFolded || startLine <= MAX_LINES);
   const code = [typography.zoda, styles.code, { color: palette.text }];
   const divider = { borderColor: palette.borderStrong };
   return (
@@ -94,8 +96,8 @@ export function RequestView({
                 )}
               </View>
             )}
-            {byPosition(edits, (edit) => (
-              <Edit edit={edit} />
+            {byPosition(shownEdits, (edit) => (
+              <Edit edit={edit} totalLines={lines} />
             ))}
             {(command ?? plan ?? fields[0]) !== undefined && (
               <View style={styles.body}>
@@ -132,7 +134,13 @@ export function RequestView({
   );
 }
 
-function Edit({ edit }: { readonly edit: FileEdit }): ReactElement {
+function Edit({
+  edit,
+  totalLines,
+}: {
+  readonly edit: FileEdit;
+  readonly totalLines: number;
+}): ReactElement {
   const { colors } = useAgentUiTheme();
   const { oldText, newText, isWholeFile, replacesAll } = edit;
   return (
@@ -142,7 +150,12 @@ function Edit({ edit }: { readonly edit: FileEdit }): ReactElement {
           <KindLabel text="replace all" color={colors.warning} />
         </View>
       )}
-      <AgentDiffContainer oldText={oldText} newText={newText} showLineNumbers={isWholeFile} />
+      <AgentDiffContainer
+        oldText={oldText}
+        newText={newText}
+        showLineNumbers={isWholeFile}
+        totalLines={totalLines}
+      />
     </View>
   );
 }
