@@ -11,6 +11,7 @@ test.each([
   ["a long code block", `\`\`\`\n${"line\n".repeat(100_000)}`, true],
   ["a table of 3,000 rows", table(3000), false],
   ["thousands of spans in a quote", `> ${"*a".repeat(20_000)}`, false],
+  ["thousands of pieces of code in bold text", `**${"`a`".repeat(6000)}`, false],
   ["a list of 20 levels", nestedList(20), false],
   ["a quote of 20 levels", `${"> ".repeat(20)}text`, false],
 ])("only text within the limits is formatted: %s", (_, text, isFormatted) => {

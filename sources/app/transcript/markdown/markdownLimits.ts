@@ -1,5 +1,5 @@
 /** Decides whether agent text can be shown formatted without freezing the screen or hiding the text. */
-import type { MarkdownBlock } from "@zanvo/zoda/agentChat";
+import type { MarkdownBlock, MarkdownSpans } from "@zanvo/zoda/agentChat";
 import { createGrowingMarkdownParser } from "@zanvo/zoda/agentChat/markdown/growingMarkdown";
 
 const MAX_LENGTH = 1_000_000;
@@ -35,7 +35,7 @@ function countInnerViews(block: MarkdownBlock, depth: number): number {
   switch (block.type) {
     case "text":
     case "header":
-      return block.content.length;
+      return countSpanViews(block.content);
     case "options":
       return block.items.length;
     case "blockquote":
@@ -44,13 +44,18 @@ function countInnerViews(block: MarkdownBlock, depth: number): number {
     case "numbered-list":
       return sum(
         block.items,
-        ({ spans, children }) => 1 + spans.length + countViews(children, depth + 1),
+        ({ spans, children }) => 1 + countSpanViews(spans) + countViews(children, depth + 1),
       );
     case "table":
-      return sum([block.headers, ...block.rows].flat(), (spans) => 1 + spans.length);
+      return sum([block.headers, ...block.rows].flat(), (spans) => 1 + countSpanViews(spans));
     default:
       return 0;
   }
+}
+
+/** Each piece of code inside a span is a view of its own, too. */
+function countSpanViews(spans: MarkdownSpans): number {
+  return sum(spans, ({ text }) => text.split("`").length);
 }
 
 function sum<Item>(items: readonly Item[], count: (item: Item) => number): number {
