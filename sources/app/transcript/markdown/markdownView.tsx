@@ -146,7 +146,12 @@ function Table({ table: { headers, rows } }: { readonly table: MarkdownTable }):
   );
   if (wraps) return content;
   return (
-    <ScrollView horizontal tabIndex={0} style={styles.tableScroller}>
+    <ScrollView
+      horizontal
+      tabIndex={0}
+      style={styles.tableScroller}
+      contentContainerStyle={styles.unstretched}
+    >
       {content}
     </ScrollView>
   );
@@ -202,6 +207,8 @@ const styles = StyleSheet.create({
   item: { flexDirection: "row", gap: SPACING.s },
   marker: { minWidth: 16, textAlign: "center" },
   tableScroller: { flexGrow: 0 },
+  // A browser would lay out every row of a stretched table twice, whichever of them changed.
+  unstretched: { alignItems: "flex-start" },
   table: { borderWidth: 1, borderRadius: 8, overflow: "hidden" },
   rows: { flexDirection: "column" },
   tableRow: { flexDirection: "row" },
