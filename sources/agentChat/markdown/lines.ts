@@ -10,7 +10,7 @@ export const RULE = "---";
 export const OPTIONS_OPEN = "<options>";
 export const IMAGE_LINK = /^!\[([^\]]*)\]\(([^)]+)\)$/;
 
-const LINE_BREAK = /\r\n|[\n\r\u0085\u2028\u2029]/;
+const RARE_LINE_BREAK = /\r\n|[\r\u0085\u2028\u2029]/g;
 const SPACE = "[\\s\\u200B-\\u200D\\u2060\\uFEFF]";
 const BULLET =
   "[-*+\\u2022\\u058A\\u1806\\u2010-\\u2013\\u2043\\u207B\\u208B\\u2212" +
@@ -21,18 +21,19 @@ const QUOTE_MARKER = /^ {0,3}>[ \t]?/;
 const HEADING_START = /^#{1,6}\s/;
 const TABLE_SEPARATOR = /^[|\s:=-]+$/;
 
-const PATH_OPENERS = /^[\s"'`([{<]*/;
+/** Matches what stands before a path, and only where a path follows. */
+const PATH_OPENERS = /^[\s"'`([{<]*(?=\/|\.\.?\/|~\/|[A-Za-z]:[\\/]|(?:file|https?):\/\/)/;
 const PATH_CLOSER = /[\s"'`)\]}>.,;!?]/;
-const PATH_START = /^(?:\/|\.\.?\/|~\/|[A-Za-z]:[\\/]|(?:file|https?):\/\/)/;
 const IMAGE_EXTENSION = /\.(?:png|jpe?g|gif|bmp|svg|ico|webp)$/i;
 
 export function splitLines(text: string): string[] {
-  return text.split(LINE_BREAK);
+  // Splitting at a string is several times faster than at a pattern.
+  return text.replace(RARE_LINE_BREAK, "\n").split("\n");
 }
 
 /** The position at which the line of this index starts. */
 export function lineStart(text: string, index: number): number {
-  const lineBreak = new RegExp(LINE_BREAK, "g");
+  const lineBreak = new RegExp(`${RARE_LINE_BREAK.source}|\n`, "g");
   for (let line = 0; line < index; line += 1) lineBreak.exec(text);
   return lineBreak.lastIndex;
 }
@@ -80,11 +81,11 @@ export function readListItem(line: string): ListItemLine | null {
 
 /** The path without surrounding quotes, brackets and punctuation, when the text is only an image path. */
 export function looksLikeStandaloneImagePath(text: string): string | null {
-  const opened = text.replace(PATH_OPENERS, "");
-  if (!PATH_START.test(opened)) return null;
-  let end = opened.length;
-  while (PATH_CLOSER.test(opened.charAt(end - 1))) end -= 1;
-  const path = opened.slice(0, end);
+  const openers = PATH_OPENERS.exec(text);
+  if (!openers) return null;
+  let end = text.length;
+  while (PATH_CLOSER.test(text.charAt(end - 1))) end -= 1;
+  const path = text.slice(openers[0].length, end);
   return IMAGE_EXTENSION.test(path) ? path : null;
 }
 
