@@ -45,6 +45,7 @@ export function createGrowingMarkdownParser(): (text: string) => Blocks {
 
 /** The previous value where they are equal. Otherwise the new one, with its parts replaced likewise. */
 function keepEqual<Value>(previous: unknown, next: Value): Value {
+  if (previous === next) return next;
   const [known, fields] = [asFields(previous), asFields(next)];
   if (!known || !fields) return next;
   const names = Object.keys(fields);
