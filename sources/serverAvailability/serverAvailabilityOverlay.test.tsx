@@ -24,6 +24,7 @@ test("the overlay covers the page during an outage and leaves when the server is
     </DesktopChromeShell>,
   );
   const draft = screen.getByLabelText("Draft");
+  draft.focus();
   await act(() => vi.advanceTimersByTimeAsync(0));
   expect(draft.closest("[inert]")).not.toBeNull();
   expect(screen.getByRole("alert", { name: "Server unavailable" }).textContent).toContain(
@@ -32,8 +33,11 @@ test("the overlay covers the page during an outage and leaves when the server is
   expect(screen.getByTestId("desktop-shell-content").style.zIndex).toBe("10000");
 
   probe.mockResolvedValue(new Response());
-  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Check server now" })));
+  const check = screen.getByRole("button", { name: "Check server now" });
+  check.focus();
+  await act(async () => fireEvent.click(check));
   expect(screen.queryByRole("alert")).toBeNull();
+  expect(document.activeElement).toBe(draft);
   expect([draft.isConnected, draft.closest("[inert]")]).toEqual([true, null]);
   expect(screen.getByTestId("desktop-shell-content").style.zIndex).toBe("1");
 });
@@ -77,8 +81,8 @@ test("an open dialog is hidden during an outage and comes back with what was typ
 
   rerender(page("unavailable"));
   expect(screen.queryByRole("dialog")).toBeNull();
-  const tabReachesThePage = press("Tab");
-  expect(tabReachesThePage).toBe(true);
+  press("Tab");
+  expect(screen.getByRole("alert").contains(document.activeElement)).toBe(true);
   press("Escape");
   expect(close).not.toHaveBeenCalled();
 

@@ -4,7 +4,11 @@ import { zanvoNativeBundledBackendStarting } from "@zanvo/zoda/desktop/desktopSh
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useDesktopChromeOverlayActive } from "@zanvo/zoda/shell/chromeRegistrations";
-import { ScreenCoveredContext } from "@zanvo/zoda/ui/overlays/overlayFocus";
+import {
+  panelFocusStyle,
+  ScreenCoveredContext,
+  useDialogFocusBoundary,
+} from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { PAGE_GUTTER } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
@@ -40,6 +44,8 @@ export function ServerAvailabilityOverlay({
   const isRecovered = snapshot.phase === "recovered";
   const isBlocking = isRecovered || snapshot.phase === "unavailable";
   useDesktopChromeOverlayActive(isBlocking);
+  const [panel, setPanel] = useState<View | null>(null);
+  useDialogFocusBoundary({ visible: isBlocking, active: true, panel });
   return (
     <>
       <View style={styles.screen} {...{ inert: isBlocking }}>
@@ -47,12 +53,19 @@ export function ServerAvailabilityOverlay({
       </View>
       {isBlocking && (
         <View
+          ref={setPanel}
           testID="server-availability-overlay"
           role="alert"
+          tabIndex={-1}
           // A browser allows this only on dialogs; there `inert` keeps the screen behind out of reach.
           aria-modal={isNativeBuild || undefined}
           aria-label={isRecovered ? "Server connection restored" : "Server unavailable"}
-          style={[StyleSheet.absoluteFill, styles.overlay, { backgroundColor: background }]}
+          style={[
+            StyleSheet.absoluteFill,
+            styles.overlay,
+            panelFocusStyle,
+            { backgroundColor: background },
+          ]}
         >
           {isRecovered ? (
             <StatusScreen
