@@ -17,16 +17,19 @@ vi.mock("@zanvo/zoda/platform/target", async (original) => ({
   clientTarget: () => "phone",
 }));
 
-test("the phone follows a link, and logs why it refused one without quoting it", async () => {
-  const push = vi.spyOn(router, "push");
-  const warn = vi.spyOn(console, "warn").mockReturnValue();
-  await act(async () =>
+const openAccount = () =>
+  act(async () =>
     render(
       <ZanvoZodaHostProvider host={setTestHost()}>
         <AccountServices authorizedFetch={async () => Response.json({})}>{null}</AccountServices>
       </ZanvoZodaHostProvider>,
     ),
   );
+
+test("the phone follows a link, and logs why it refused one without quoting it", async () => {
+  const push = vi.spyOn(router, "push");
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  await openAccount();
   warn.mockClear();
   await act(async () => {
     links.emit("zanvocode://sessions/s1");
@@ -38,4 +41,14 @@ test("the phone follows a link, and logs why it refused one without quoting it",
     ["[app links] Ignored a link: links may not open its page."],
     ["[app links] Ignored a link: it is not for this app."],
   ]);
+});
+
+test("a link that comes while no account is open waits for the next one, and for no other", async () => {
+  const push = vi.spyOn(router, "push").mockClear();
+  (await openAccount()).unmount();
+  links.emit("zanvocode://sessions/s1");
+  links.emit("zanvocode://sessions/s2");
+  (await openAccount()).unmount();
+  await openAccount();
+  expect(push.mock.calls).toEqual([["/sessions/s2"]]);
 });

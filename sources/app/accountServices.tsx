@@ -94,15 +94,25 @@ async function askToNotify(): Promise<void> {
   await requestNativeNotificationPermission();
 }
 
-/** The link that launched the app is for the first account that opens, not for every later one. */
-let hasFollowedLaunchLink = false;
+/** The link for the next account that opens: the one that launched the app, or that came while none was open. */
+let takeWaitingLink: () => Promise<string | null> = initialLink;
 
 function startPhoneServices(): () => void {
   // This asks for the notification permission, without which no approval would reach the user.
   void registerNativePushTokenIfAvailable();
-  if (!hasFollowedLaunchLink) quietly(async () => followLink(await initialLink()));
-  hasFollowedLaunchLink = true;
-  return onLink(followLink);
+  quietly(async () => followLink(await takeWaitingLink()));
+  const stopFollowing = onLink(followLink);
+  return () => {
+    stopFollowing();
+    let waitingLink: string | null = null;
+    const stopWaiting = onLink((link) => {
+      waitingLink = link;
+    });
+    takeWaitingLink = async () => {
+      stopWaiting();
+      return waitingLink;
+    };
+  };
 }
 
 async function followLink(link: string | null): Promise<void> {
