@@ -16,6 +16,9 @@ import { MobileUiAttemptPage } from "./startup/mobileUiAttemptPage";
 import type { MobileUiBootstrap } from "./startup/mobileUiBootstrap";
 import { storeAccount } from "./testing/testAccounts";
 
+/** The top of the text sizes that every Android phone offers. */
+const LARGEST_TEXT = 1.3;
+
 const press = vi.fn();
 const failure = "The computer did not answer. Check that it is on, then try again.";
 
@@ -207,5 +210,6 @@ test.each(Object.entries(SCREENS))(
     render(element);
     for (const label of presses) fireEvent.click(await screen.findByText(label));
     expect(await faultsOnPhones()).toEqual([]);
+    expect(await faultsOnPhones({ textScale: LARGEST_TEXT })).toEqual([]);
   },
 );

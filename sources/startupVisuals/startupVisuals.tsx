@@ -21,12 +21,27 @@ import {
 } from "./morphingMark";
 import { ZanvoMark } from "./zanvoMark";
 
+/** The mark's top edge, above the middle of the screen. */
+const MARK_TOP = STARTUP_MARK_LIFT + STARTUP_MARK_BOX / 2;
+
 /**
  * Positions its first child where the native reload screen shows the mark, so that nothing jumps
  * when this view replaces that screen.
  */
-export function StartupCenter({ children }: { readonly children?: ReactNode }): ReactElement {
-  return <View style={styles.center}>{children}</View>;
+export function StartupCenter({
+  pageHeight,
+  children,
+}: {
+  /** The visible height of a page that scrolls. There the children take up room. */
+  readonly pageHeight?: number;
+  readonly children?: ReactNode;
+}): ReactElement {
+  const inScrollingPage = pageHeight !== undefined && {
+    position: "relative" as const,
+    top: 0,
+    marginTop: Math.max(0, pageHeight / 2 - MARK_TOP),
+  };
+  return <View style={[styles.center, inScrollingPage]}>{children}</View>;
 }
 
 /** Provide true to use the manager's four dots as the start-up indicator. */
@@ -172,7 +187,7 @@ const styles = StyleSheet.create({
     left: 0,
     right: 0,
     top: "50%",
-    marginTop: -(STARTUP_MARK_LIFT + STARTUP_MARK_BOX / 2),
+    marginTop: -MARK_TOP,
     alignItems: "center",
     gap: 20,
     paddingHorizontal: 24,

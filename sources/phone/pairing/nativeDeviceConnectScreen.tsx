@@ -233,7 +233,12 @@ function HelpView({ onClose }: { readonly onClose: () => void }): ReactElement {
 const styles = StyleSheet.create({
   centred: { alignSelf: "center" },
   buttons: { alignSelf: "stretch", gap: SPACING.sm },
-  otherWays: { flexDirection: "row", alignItems: "center", justifyContent: "center" },
+  otherWays: {
+    flexDirection: "row",
+    flexWrap: "wrap",
+    alignItems: "center",
+    justifyContent: "center",
+  },
   divider: { width: 1, height: 16 },
   steps: { alignSelf: "stretch", gap: SPACING.md },
   step: { textAlign: "left" },

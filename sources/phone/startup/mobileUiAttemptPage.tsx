@@ -1,14 +1,16 @@
 import { MobileUiDownloadStatus } from "@zanvo/zoda/mobileUi/mobileUiDownloadStatus";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
+import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import {
   StartupCenter,
   ZanvoStartupLoadingIndicator,
 } from "@zanvo/zoda/startupVisuals/startupVisuals";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
+import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { FONT_SIZES, Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import { type ReactElement, type ReactNode, useState } from "react";
-import { StyleSheet, Text, View } from "react-native";
+import { ScrollView, StyleSheet, Text, View } from "react-native";
 import { SetupPage, setupText } from "../accounts/setupPage";
 import { PrimaryButton } from "../accounts/setupPieces";
 import { BootstrapProgressBar } from "./bootstrapProgressBar";
@@ -24,34 +26,33 @@ export function MobileUiAttemptPage({
 }: {
   readonly bootstrap: MobileUiBootstrap;
 }): ReactElement {
-  const { background } = useZodaTheme();
   const { error, isDownloadOffered } = bootstrap;
   if (isDownloadOffered) return <DownloadOffer {...bootstrap} />;
   if (error !== null) return <Failure {...bootstrap} error={error} />;
-  return (
-    <View style={[styles.page, { backgroundColor: background }]}>
-      <Opening {...bootstrap} />
-      <StartupPageFooter />
-    </View>
-  );
+  return <Opening {...bootstrap} />;
 }
 
 function Opening({ status, download }: MobileUiBootstrap): ReactElement {
+  const { background } = useZodaTheme();
+  const { height } = useWindowSize();
   return (
-    <StartupCenter>
-      <ZanvoStartupLoadingIndicator size={60} />
-      <Text role="heading" style={setupText.title}>
-        Opening Zanvo Zoda…
-      </Text>
-      <Text aria-live="polite" style={setupText.copy}>
-        {status}
-      </Text>
-      {download.progress ? (
-        <MobileUiDownloadStatus progress={download.progress} onCancel={download.cancel} />
-      ) : (
-        <BootstrapProgressBar />
-      )}
-    </StartupCenter>
+    <ScrollView style={{ backgroundColor: background }} contentContainerStyle={styles.page}>
+      <StartupCenter pageHeight={height}>
+        <ZanvoStartupLoadingIndicator size={60} />
+        <Text role="heading" style={setupText.title}>
+          Opening Zanvo Zoda…
+        </Text>
+        <Text aria-live="polite" style={setupText.copy}>
+          {status}
+        </Text>
+        {download.progress ? (
+          <MobileUiDownloadStatus progress={download.progress} onCancel={download.cancel} />
+        ) : (
+          <BootstrapProgressBar />
+        )}
+      </StartupCenter>
+      <StartupPageFooter />
+    </ScrollView>
   );
 }
 
@@ -143,7 +144,7 @@ function Message({
 }
 
 const styles = StyleSheet.create({
-  page: { flex: 1 },
+  page: { flexGrow: 1, gap: SPACING.xl },
   centred: { alignSelf: "center" },
   divider: { width: "100%", height: 1 },
   details: { ...Typography.text(FONT_SIZES.sm), lineHeight: 20, width: "100%" },

@@ -8,7 +8,7 @@ const word = "Save";
 const text = <Text>{word}</Text>;
 const row = { flexDirection: "row" } as const;
 const high = <View style={{ height: 1000 }} />;
-const wide = <View style={{ width: 400 }} />;
+const wide = <View style={{ width: 600 }} />;
 
 test.each<[string, () => ReactElement, string | null]>([
   [
@@ -121,7 +121,7 @@ test.each<[string, () => ReactElement, string | null]>([
   ],
 ])("%s", async (_, page, fault) => {
   render(page());
-  const found = [320, 390].map((width) =>
+  const found = [320, 390, 568].map((width) =>
     expect.stringMatching(new RegExp(`^${width} wide: "${word}" .*${fault}`)),
   );
   expect(await faultsOnPhones()).toEqual(fault ? found : []);

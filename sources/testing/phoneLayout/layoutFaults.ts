@@ -90,7 +90,7 @@ function sightInside(part: LaidOut, sight: Edges): Edges {
 
 function isCut({ text, style, box, element }: Shown): boolean {
   if (text === null || element.matches("input, textarea")) return false;
-  const words = text.split(/\s+/).map(({ length }) => length);
+  const words = text.split(/\s+|(?<=-)/).map(({ length }) => length);
   const letters = style.numberOfLines
     ? Math.min(text.length, FEWEST_LETTERS)
     : Math.max(...words.filter((length) => length <= LONGEST_WHOLE_WORD));

@@ -2,12 +2,14 @@
 import { act } from "@testing-library/react";
 import { afterEach } from "vitest";
 import { layoutFaults } from "./layoutFaults";
+import { setTextScale } from "./textSize";
 import { type Box, type LaidOut, layOutWindow } from "./yogaLayout";
 
-/** The narrowest supported phone and a typical one. */
+/** The narrowest supported phone, a typical one, and a small one on its side. */
 const PHONES = [
   { width: 320, height: 640 },
   { width: 390, height: 844 },
+  { width: 568, height: 320 },
 ] as const;
 
 let phone: (typeof PHONES)[number] = PHONES[0];
@@ -71,7 +73,8 @@ afterEach(() => take(PHONES[0]));
 /**
  * The layout faults of everything that the test has rendered, on each phone; see `layoutFaults`.
  */
-export async function faultsOnPhones(): Promise<string[]> {
+export async function faultsOnPhones({ textScale = 1 } = {}): Promise<string[]> {
+  setTextScale(textScale);
   const faults: string[] = [];
   for (const next of PHONES) {
     take(next);

@@ -5,6 +5,13 @@ import type { GivenStyle } from "./givenStyle";
 const LETTER_WIDTH = 0.5;
 const LINE_HEIGHT = 1.2;
 
+/** The user's text size, as a multiple of the usual one. */
+let textScale = 1;
+
+export function setTextScale(scale: number): void {
+  textScale = scale;
+}
+
 /** Estimates the size of a text wrapped to the width `room`. */
 export function textSize(text: string, style: GivenStyle, room: number): Size {
   const fontSize = Number(style.fontSize ?? 14);
@@ -18,10 +25,10 @@ export function textSize(text: string, style: GivenStyle, room: number): Size {
   return {
     // A truncated text fills its last line.
     width: shown < lines.length ? room : Math.min(widest, room),
-    height: shown * Number(style.lineHeight ?? fontSize * LINE_HEIGHT),
+    height: shown * textScale * Number(style.lineHeight ?? fontSize * LINE_HEIGHT),
   };
 }
 
 export function letterWidth({ fontSize = 14, letterSpacing = 0 }: GivenStyle): number {
-  return Number(fontSize) * LETTER_WIDTH + Number(letterSpacing);
+  return textScale * (Number(fontSize) * LETTER_WIDTH + Number(letterSpacing));
 }
