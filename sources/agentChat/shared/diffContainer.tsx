@@ -15,7 +15,7 @@ export interface AgentDiffContainerProps {
 }
 
 interface DiffProps extends AgentDiffContainerProps {
-  /** The number of changed lines in all diffs that are shown together, if there are others. */
+  /** Roughly how many lines all diffs have that are shown together, if there are others. */
   readonly totalLines?: number;
 }
 
