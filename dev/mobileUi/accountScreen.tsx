@@ -1,6 +1,7 @@
 /** The account of an unlocked profile: connecting, failed, or the signed-in client. */
 import { AccountMenuAction } from "@zanvo/zoda/accountScreens/accountMenu";
 import { StatusScreen } from "@zanvo/zoda/accountScreens/statusScreen";
+import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import { WorkingSurface } from "@zanvo/zoda/accountScreens/workingSurface";
 import { SignedInApp } from "@zanvo/zoda/app/signedInApp";
 import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
@@ -20,6 +21,7 @@ export interface AccountScreenProps {
 
 export function AccountScreen(props: AccountScreenProps): ReactElement {
   const [failure, setFailure] = useState<string | null>(null);
+  useStepBack(failure === null ? null : props.onClose);
   if (failure === null) return <ConnectedAccount {...props} onFailure={setFailure} />;
   return (
     <View style={styles.failure}>
@@ -75,6 +77,7 @@ function ConnectedAccount({
 
 /** With the computer off, the handshake takes about a minute to give up. */
 function Connecting({ onCancel }: { readonly onCancel: () => void }): ReactElement {
+  useStepBack(onCancel);
   return (
     <>
       <WorkingSurface label="Connecting to your computer…" />

@@ -96,7 +96,7 @@ function VerificationCode({ code }: { readonly code: string }): ReactElement {
 
 const styles = StyleSheet.create({
   card: { width: "100%", alignItems: "center", gap: SPACING["3xl"] },
-  heading: { alignItems: "center", gap: SPACING.sm },
+  heading: { alignSelf: "stretch", alignItems: "center", gap: SPACING.sm },
   codeBox: {
     alignSelf: "stretch",
     alignItems: "center",

@@ -1,3 +1,4 @@
+import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import { MobileUiDownloadStatus } from "@zanvo/zoda/mobileUi/mobileUiDownloadStatus";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
@@ -110,6 +111,7 @@ function TechnicalDetails({ text }: { readonly text: string }): ReactElement {
 }
 
 function BackToAccounts({ onPress }: { readonly onPress: () => void }): ReactElement {
+  useStepBack(onPress);
   return (
     <Button
       variant="ghost"

@@ -106,10 +106,10 @@ describe("an attempt that brings no new UI", () => {
     expect(screen.getAllByText((failure as Error).message).length).toBeGreaterThan(0);
   });
 
-  test("can go back to the accounts, where none unlocks automatically", async () => {
+  test("lets the back button lead to the accounts, where none unlocks automatically", async () => {
     const { end, signal, onStatus } = await openAccount();
     await end("unavailable");
-    await press("Back to accounts");
+    history.back();
     await screen.findByText("Choose an account");
     expect(signal?.aborted).toBe(true);
     expect(vault.getUnlockedProfile()).toBeNull();
