@@ -68,10 +68,13 @@ test("a newcomer starts a session, allows a command, and reads the answer and th
   await createAccount(page);
   await shows("Local machine", page.getByRole("navigation"));
   await startSession();
-  await send("Change the greeting");
+  await composer().fill("Change the greeting");
+  // A newcomer double-clicks, and types on.
+  await button(page, "Send message").dblclick();
+  await page.keyboard.type("Tha");
   await shows("git status");
   await button(page, "Allow").click();
-  await page.keyboard.type("Thanks");
+  await page.keyboard.type("nks");
   expect(await composer().inputValue()).toBe("Thanks");
 
   await transcript().getByRole("heading", { name: "Done" }).waitFor();
