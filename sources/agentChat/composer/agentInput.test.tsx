@@ -100,6 +100,11 @@ test("a late echo leaves the caret alone; the host's own value moves it to the e
   expect(result.current.state).toEqual({ text: "restored", selection: { start: 8, end: 8 } });
 });
 
+test("a restored draft is continued at its end", () => {
+  renderComposer({ value: "draft" });
+  expect(messageInput().selectionStart).toBe("draft".length);
+});
+
 test("an image opens in a preview that zooms in steps; other files open in the host", async () => {
   const [onAttachmentPress, onRemoveAttachment] = [vi.fn(), vi.fn()];
   const drawing = { filename: "plan.svg", url: "file:plan", contentType: "image/svg+xml" };

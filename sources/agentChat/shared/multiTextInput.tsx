@@ -66,7 +66,8 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
   const { colors, typography } = useAgentUiTheme();
   const latest = useLatest(props);
   const input = useRef<TextInput>(null);
-  const state = useRef<TextInputState>({ text: value, selection: { start: 0, end: 0 } });
+  const atEnd = { start: value.length, end: value.length };
+  const state = useRef<TextInputState>({ text: value, selection: atEnd });
   /** A selection can only be set once the text it refers to has been rendered. */
   const pendingState = useRef<TextInputState | null>(null);
   /** The text at a handled Enter, until the phone has reported that key's line break. */
@@ -127,6 +128,12 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
       edit(pendingState.current);
     },
   }));
+
+  // A browser puts the caret in front of the text that a field begins with.
+  useLayoutEffect(() => {
+    const { start, end } = state.current.selection;
+    textAreaOf(input.current)?.setSelectionRange(start, end);
+  }, []);
 
   useEffect(() => {
     const area = textAreaOf(input.current);
