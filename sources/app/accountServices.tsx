@@ -18,7 +18,6 @@ import {
   requestNativeNotificationPermission,
 } from "@zanvo/zoda/notifications/delivery/nativeNotifications";
 import { initialLink, onLink } from "@zanvo/zoda/platform/links";
-import { router } from "@zanvo/zoda/platform/router";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { bindBackgroundTaskScope, refreshBackgroundTasks } from "@zanvo/zoda/sync/backgroundTasks";
 import { openCanonicalAppDeepLink } from "@zanvo/zoda/zoda/deepLinks";
@@ -28,7 +27,7 @@ import { useAnnouncedQuestions } from "./activity/useAnnouncedQuestions";
 import { useAskInNewSession } from "./activity/useAskInNewSession";
 import { useNotificationRefreshOnPhone } from "./activity/useNotificationRefreshOnPhone";
 import { useReadWithSession } from "./activity/useReadWithSession";
-import { useOpenSessionId } from "./navigation";
+import { openPath, useOpenSessionId } from "./navigation";
 
 const log = createLog("app links");
 
@@ -117,7 +116,7 @@ function startPhoneServices(): () => void {
 
 async function followLink(link: string | null): Promise<void> {
   if (link === null || openMobileDrawerSheetFromLink(link)) return;
-  if (await openCanonicalAppDeepLink(link, router.push)) return;
+  if (await openCanonicalAppDeepLink(link, openPath)) return;
   // The link itself stays out of the log, because it may hold a pairing code.
   const reason = parseAppLink(link) ? "links may not open its page" : "it is not for this app";
   log.warn(`Ignored a link: ${reason}.`);

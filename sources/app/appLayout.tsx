@@ -15,9 +15,10 @@ import { StyleSheet, View, type ViewProps } from "react-native";
 import { ActivityPane } from "./activity/activityPane";
 import { Toasts } from "./activity/toasts";
 import { useActivityCoversSession } from "./activity/useActivityCoversSession";
-import { isScreenPath, useOpenSessionId } from "./navigation";
+import { leaveStartingSession, onScreenOpened, useOpenSessionId } from "./navigation";
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
+import { useOpenStart } from "./sessions/sessionStarts";
 import { useSessionRefreshOnPhone } from "./sessions/useSessionRefreshOnPhone";
 import { useSessionRemoval } from "./sessions/useSessionRemoval";
 import { singleClicksRef } from "./singleClicks";
@@ -27,13 +28,17 @@ export function AppLayout(): ReactElement {
   const { background, border } = useZodaTheme();
   const { width } = useWindowSize();
   const sessionId = useOpenSessionId();
+  const start = useOpenStart();
+  const openId = sessionId ?? start?.provisional.id;
+  // A session that gets its id keeps its screen: someone may be typing in it.
+  const screenKey = start?.provisional.id ?? sessionId;
   const { isOpen: showsActivity } = useMobileDrawerSheet();
   const isWide = width >= ZODA_SHELL_DESKTOP_BREAKPOINT;
   const activityCoversSession = useActivityCoversSession();
   useBackAndNavigation(activityCoversSession);
   const { removal, notice, dialog } = useSessionRemoval(sessionId);
 
-  const showsSession = !activityCoversSession && (isWide || sessionId !== null);
+  const showsSession = !activityCoversSession && (isWide || openId !== undefined);
   const showsList = isWide || (!showsSession && !showsActivity);
   useSessionRefreshOnPhone(sessionId, showsList);
   const listOffset = useRef(0);
@@ -46,7 +51,7 @@ export function AppLayout(): ReactElement {
   };
   const mainPane: ViewProps & RefAttributes<View> = {
     role: "main",
-    ref: useFocusRecovery(`${sessionId} ${showsActivity}`),
+    ref: useFocusRecovery(`${screenKey} ${showsActivity}`),
     tabIndex: -1,
     style: [styles.main, panelFocusStyle],
   };
@@ -63,12 +68,13 @@ export function AppLayout(): ReactElement {
       )}
       {showsSession && (
         <View {...mainPane}>
-          {sessionId === null ? (
+          {openId === undefined ? (
             <NoSession />
           ) : (
             <SessionScreen
-              key={sessionId}
-              sessionId={sessionId}
+              key={screenKey}
+              sessionId={openId}
+              start={sessionId === null ? start : undefined}
               isOnlyPane={!isWide}
               removal={removal}
             />
@@ -89,16 +95,15 @@ export function AppLayout(): ReactElement {
 /** A pane that covers the session closes on the back button, and when a link leads somewhere. */
 function useBackAndNavigation(activityCoversSession: boolean): void {
   useEffect(
-    () =>
-      activityCoversSession
-        ? router.subscribe(() => isScreenPath(router.getSnapshot()) && closeMobileDrawerSheet())
-        : undefined,
+    () => (activityCoversSession ? onScreenOpened(closeMobileDrawerSheet) : undefined),
     [activityCoversSession],
   );
+  // The next account starts no session here.
+  useEffect(() => () => void leaveStartingSession(), []);
   useEffect(
     () =>
       onHardwareBack(() => {
-        if (!activityCoversSession) return router.back();
+        if (!activityCoversSession) return leaveStartingSession() || router.back();
         closeMobileDrawerSheet();
         return true;
       }),

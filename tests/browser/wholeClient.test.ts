@@ -18,20 +18,25 @@ let site: WebSite;
 let page: Page;
 let failures: string[];
 
-/** Decides about each sent message before the server gets it: null lets it pass. */
+/** These decide about each sent message and each new session before the server gets it: null lets it pass. */
 let onSend: (() => Promise<Response | null>) | null = null;
-const sendFaults: Service = {
-  fetch: ({ method, url }) =>
-    method === "POST" && url.endsWith("/messages") ? (onSend?.() ?? null) : null,
+let onStart: (() => Promise<Response | null>) | null = null;
+const faults: Service = {
+  fetch({ method, url }) {
+    if (method !== "POST") return null;
+    if (url.endsWith("/messages")) return onSend?.() ?? null;
+    return url.endsWith("/agent-sessions") ? (onStart?.() ?? null) : null;
+  },
 };
 
 beforeAll(async () => {
   [browser, site] = await Promise.all([launchChromium(), startWebSite()]);
-  site.services.unshift(sendFaults);
+  site.services.unshift(faults);
 });
 
 afterEach(async () => {
   onSend = null;
+  onStart = null;
   const seen = failures.splice(0);
   await page.context().close();
   expect(seen).toEqual([]);
@@ -105,6 +110,27 @@ test("whoever only types gets two lines sent, the answer in sight, and a new ses
   }
 });
 
+test("a session that starts slowly has all that was typed since the press on New", async () => {
+  await openClient();
+  await createAccount(page);
+  let started = deferred<null>();
+  onStart = () => started.promise;
+  await button(page, "New session in Sample project").click();
+  await page.keyboard.type("echo first half");
+  started.resolve(null);
+  await page.waitForURL(/\/sessions\//);
+  await page.keyboard.type(", second half");
+  await page.keyboard.press("Enter");
+  await shows(/^first half, second half$/);
+
+  started = deferred();
+  await button(page, "New session in Sample project").click();
+  await page.keyboard.type("echo sent early");
+  await page.keyboard.press("Enter");
+  started.resolve(null);
+  await shows(/^sent early$/);
+});
+
 async function isInSight(target: Locator): Promise<boolean> {
   const [place, frame] = [await target.boundingBox(), await transcript().boundingBox()];
   if (!place || !frame) return false;
@@ -164,9 +190,10 @@ test("the place and an unsent draft survive a reload, the back button and a fail
   await createAccount(page);
   await shows("No sessions yet.", page.getByRole("main"));
   await startSession();
-  await composer().fill("echo unsent");
+  await composer().fill("echo un");
   await page.reload();
-  await expect.poll(() => composer().inputValue(), { timeout: 30_000 }).toBe("echo unsent");
+  await expect.poll(() => composer().inputValue(), { timeout: 30_000 }).toBe("echo un");
+  await page.keyboard.type("sent");
   await page.goBack();
   await button(page, "Account menu").waitFor();
   await page.goForward();

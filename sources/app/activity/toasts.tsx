@@ -9,7 +9,6 @@ import {
 } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
 import { isNeedsYouHeadsUpCategory } from "@zanvo/zoda/notifications/live/liveCategories";
 import { useNotificationTargetTitle } from "@zanvo/zoda/notifications/screens/targetTitle";
-import { router } from "@zanvo/zoda/platform/router";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { ZODA_SHELL_DESKTOP_BREAKPOINT } from "@zanvo/zoda/shell/shellLayout";
 import { pointerEventStyles } from "@zanvo/zoda/ui/controls/styles/pointerEventStyles";
@@ -17,7 +16,7 @@ import { Toast } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useEffect } from "react";
 import { StyleSheet, View } from "react-native";
-import { sessionPathOf } from "../navigation";
+import { openPath, sessionPathOf } from "../navigation";
 import { PANE_HEADER_HEIGHT } from "../paneHeader";
 import { useToastTimer } from "./useToastTimer";
 
@@ -73,7 +72,7 @@ function SessionToast({
   const isOpenable = path !== null || needsUser(toast);
   function open(): void {
     dismiss(group);
-    if (path) router.push(path);
+    if (path) openPath(path);
     // A question that belongs to no session is answered in the activity pane.
     else openMobileDrawerSheet();
   }

@@ -5,7 +5,7 @@ import { getNotificationCenterSnapshot } from "@zanvo/zoda/notifications/deliver
 import { router } from "@zanvo/zoda/platform/router";
 import { respondWith, setRecordingHost } from "@zanvo/zoda/zodaSessions/testing/launchHost";
 import { beforeEach, expect, test } from "vitest";
-import { sessionDraftName, useComposerDraft } from "../composer/useComposerDraft";
+import { sessionDraft } from "../composer/openDraft";
 import { useAskInNewSession } from "./useAskInNewSession";
 
 beforeEach(() => router.replace("/"));
@@ -28,8 +28,9 @@ test("text from the summary's Ask waits in the composer of a new session where o
   await waitFor(() => expect(router.getSnapshot()).toBe("/sessions/asked"));
   expect(JSON.stringify(requests)).toContain("of w2");
   if (!account) throw new Error("The host has no account.");
-  const { result } = renderHook(() => useComposerDraft(sessionDraftName(account, "asked")));
-  expect(result.current.text).toBe("Fix the tests");
+  const draft = sessionDraft(account, "asked");
+  draft.retain();
+  expect(draft.text.getSnapshot()).toBe("Fix the tests");
 });
 
 test("the text is shown when no session could be opened for it", async () => {

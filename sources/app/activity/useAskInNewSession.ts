@@ -8,9 +8,9 @@ import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { Workspace } from "@zanvo/zoda/records/workspace";
 import { sessionActivityMarker } from "@zanvo/zoda/sessionMarks/readMarkers";
 import { useEffect, useEffectEvent } from "react";
-import { fillComposerDraft, sessionDraftName } from "../composer/useComposerDraft";
+import { fillSessionDraft } from "../composer/openDraft";
 import { openSession } from "../navigation";
-import { failureSentence, startSessionIn } from "../sessions/useStartSession";
+import { failureSentence, startSessionIn } from "../sessions/startSessionIn";
 
 /** What the user types into the summary notification's "Ask" waits in the composer of a new session. */
 export function useAskInNewSession(): void {
@@ -25,7 +25,7 @@ export function useAskInNewSession(): void {
     try {
       const sessionId = await startSessionIn(workspace);
       if (!owner.isSameAccount()) return;
-      fillComposerDraft(sessionDraftName(account, sessionId), text);
+      fillSessionDraft(account, sessionId, text);
       openSession(sessionId);
     } catch (error) {
       if (!owner.isSameAccount()) return;

@@ -2,7 +2,8 @@
 import type { MultiTextInputHandle } from "@zanvo/zoda/agentChat/composer/composerIndex";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { hasCoarsePointer } from "@zanvo/zoda/platform/windowSize";
-import { createContext, type RefObject, useContext } from "react";
+import { createContext, type RefObject, useContext, useEffect, useRef } from "react";
+import type { View } from "react-native";
 
 /** `ComposerHosts` provides it, and the composer fills it in. */
 export const ComposerInputContext = createContext<RefObject<MultiTextInputHandle | null>>({
@@ -22,6 +23,22 @@ export function useComposerFocus(): () => void {
   return () => {
     if (clientTarget() !== "phone") input.current?.focus();
   };
+}
+
+/**
+ * Gives the composer the keyboard focus when it opens for a new session, or when the focus rests on nothing,
+ * or only on a pane around the view with the returned ref. It does so before the next key can arrive.
+ */
+export function useFocusOnOpen(isNewSession: boolean): RefObject<View | null> {
+  const input = useComposerInput();
+  const composer = useRef<View>(null);
+  useEffect(() => {
+    if (hasTouchKeyboard()) return;
+    const view: unknown = composer.current;
+    const isUnused = view instanceof Node && document.activeElement?.contains(view);
+    if (isNewSession || isUnused) input.current?.focus();
+  }, [input, isNewSession]);
+  return composer;
 }
 
 /** A touch keyboard covers half of the screen when a field gets the focus, and has no Shift+Enter. */

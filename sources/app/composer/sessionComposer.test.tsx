@@ -16,8 +16,8 @@ import {
   defaultZodaRunDefaults,
   saveZodaGlobalDefaults,
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
-import { Profiler, StrictMode } from "react";
-import { Text } from "react-native";
+import { Profiler, type ReactNode, StrictMode } from "react";
+import { Text, TextInput, View } from "react-native";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createComposerHarness } from "./testing/composerHarness";
 
@@ -114,6 +114,28 @@ test("a draft that cannot be saved says so until a save succeeds", async () => {
   setItem.mockRestore();
   act(() => void saveSharedDraftsNow());
   expect(screen.queryByText(/could not be saved/)).toBeNull();
+});
+
+test.each([
+  ["takes the focus from the pane around it", "pane", false, "Message"],
+  ["leaves the focus where the user has put it", "search", false, "search"],
+  ["opens no touch keyboard", "pane", true, "pane"],
+])("the composer %s", async (_, focused, isTouch, expected) => {
+  vi.stubGlobal("matchMedia", () => ({ matches: isTouch, addEventListener() {} }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  measureViews();
+  const { screen: composer, updateSession } = createComposerHarness();
+  updateSession({ lastMessageAt: 1 });
+  const pane = (content?: ReactNode) => (
+    <View aria-label="pane" tabIndex={-1}>
+      <TextInput aria-label="search" />
+      {content}
+    </View>
+  );
+  const { rerender } = render(pane());
+  screen.getByLabelText(focused).focus();
+  await act(async () => rerender(pane(composer())));
+  expect(document.activeElement?.getAttribute("aria-label")).toBe(expected);
 });
 
 test.each([

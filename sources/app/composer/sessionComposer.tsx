@@ -5,7 +5,7 @@ import {
   useNativePopoverAvailable,
 } from "@zanvo/zoda/agentChat/composer/composerIndex";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
-import { useSession, useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
+import { useSessionZodaUsage } from "@zanvo/zoda/hooks/storeHooks";
 import type { Session } from "@zanvo/zoda/records/session";
 import { ControlSpinner, ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
@@ -15,55 +15,70 @@ import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useMemo, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { isNewSession } from "../sessions/sessionName";
+import type { SessionStart } from "../sessions/sessionStarts";
 import { TRANSCRIPT_MAX_WIDTH } from "../transcript/transcriptContext";
 import { popoverPickerAdapter } from "./composerHosts";
-import { hasTouchKeyboard, useComposerFocus, useComposerInput } from "./composerInput";
+import { useComposerFocus, useComposerInput, useFocusOnOpen } from "./composerInput";
 import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
+import { type OpenDraft, sessionDraft } from "./openDraft";
 import { QueuedMessages } from "./queuedMessages";
-import { sessionDraftName } from "./useComposerDraft";
 import { type SendMode, useMessageSending } from "./useMessageSending";
 
-/** Needs the host provider and `ComposerHosts` above it. Renders nothing for an unknown session. */
-export function SessionComposer({
-  sessionId,
-  onSend,
-}: {
-  readonly sessionId: string;
+export interface SessionComposerProps {
+  readonly session: Session;
+  /** Given while the session is starting and has only its provisional id. */
+  readonly start?: SessionStart;
   /** Called when the user sends a message to the agent, but not when it has to wait in the queue. */
   readonly onSend?: () => void;
-}): ReactElement | null {
+}
+
+/**
+ * Needs the host provider and `ComposerHosts` above it. Mount it anew for another session, but not when a
+ * session has started: someone may be typing.
+ */
+export function SessionComposer(props: SessionComposerProps): ReactElement | null {
+  const { session, start } = props;
   const account = useZanvoZodaHost().ui?.accountSession;
-  const session = useSession(sessionId);
-  if (!account || !session) return null;
-  const draftName = sessionDraftName(account, sessionId);
-  return <Composer key={draftName} {...{ session, draftName, onSend }} />;
+  const openDraft = useMemo(
+    () => start?.draft ?? (account && sessionDraft(account, session.id)),
+    [account, session.id, start?.draft],
+  );
+  return openDraft ? <Composer {...props} openDraft={openDraft} /> : null;
 }
 
 function Composer({
   session,
-  draftName,
+  start,
+  openDraft,
   onSend,
-}: {
-  readonly session: Session;
-  readonly draftName: string;
-  readonly onSend?: () => void;
-}): ReactElement {
+}: SessionComposerProps & { readonly openDraft: OpenDraft }): ReactElement {
   const { id } = session;
+  const isStarting = start !== undefined;
+  const blockedReason = whyBlocked(session, start);
   const host = useZanvoZodaHost();
   const input = useComposerInput();
   const keepKeyboardFocus = useComposerFocus();
+  const view = useFocusOnOpen(isNewSession(session));
   const usage = useSessionZodaUsage(id)?.session;
-  const suggestFiles = useMemo(() => fileSuggestionSource(host, id), [host, id]);
+  const suggestFiles = useMemo(
+    () => (isStarting ? undefined : fileSuggestionSource(host, id)),
+    [host, id, isStarting],
+  );
   const hasPopoverHost = useNativePopoverAvailable();
   const [refusedFiles, setRefusedFiles] = useState<readonly File[]>([]);
-  const sending = useMessageSending(session, draftName, (mode) => {
-    setRefusedFiles([]);
-    if (mode !== "queue") onSend?.();
+  const sending = useMessageSending({
+    session,
+    openDraft,
+    isBlocked: blockedReason !== undefined,
+    beforeSend(mode) {
+      setRefusedFiles([]);
+      if (mode !== "queue") onSend?.();
+    },
   });
   const { draft, hasText, isWorking } = sending;
 
   return (
-    <View role="region" aria-label="Composer" style={styles.composer}>
+    <View ref={view} role="region" aria-label="Composer" style={styles.composer}>
       <View style={styles.above}>
         {sending.notice}
         {refusedFiles.length > 0 && (
@@ -90,7 +105,7 @@ function Composer({
             detail="Send or copy it before you leave this session."
           />
         )}
-        <QueuedMessages sessionId={id} attempt={sending.attempt} onSend={onSend} />
+        {!isStarting && <QueuedMessages sessionId={id} attempt={sending.attempt} onSend={onSend} />}
         {/* The message that starts a turn is still here when the turn begins, and steers nothing. */}
         {isWorking && !session.archived && hasText && !draft.isSending && (
           <TurnActions
@@ -106,7 +121,6 @@ function Composer({
         ref={input}
         value={draft.text}
         onChangeText={draft.setText}
-        focusRequest={isNewSession(session) && !hasTouchKeyboard()}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
         onKeyPress={sending.handleKey}
         onFilesAttached={setRefusedFiles}
@@ -114,9 +128,9 @@ function Composer({
         // A send can hang. Once the user has cleared its text, the button must offer Stop again.
         isSending={draft.isSending && hasText}
         isSendDisabled={draft.isBusy}
-        blockSend={session.archived}
-        sendBlockedReason={session.archived ? "This session is archived." : undefined}
-        configurationDisabled={session.archived}
+        blockSend={blockedReason !== undefined}
+        sendBlockedReason={blockedReason}
+        configurationDisabled={session.archived || isStarting}
         showAbortButton={isWorking}
         onAbort={sending.stop}
         renderSendButtonContent={renderSendGlyph}
@@ -129,6 +143,11 @@ function Composer({
       />
     </View>
   );
+}
+
+function whyBlocked(session: Session, start: SessionStart | undefined): string | undefined {
+  if (session.archived) return "This session is archived.";
+  return start?.failure ? "This session has not started." : undefined;
 }
 
 function isPicture({ type }: File): boolean {

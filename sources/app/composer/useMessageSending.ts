@@ -13,6 +13,7 @@ import {
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
 import { type ReactNode, useSyncExternalStore } from "react";
 import { hasTouchKeyboard, useComposerFocus } from "./composerInput";
+import type { OpenDraft } from "./openDraft";
 import { shownPermissionMode, UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
 import { useArrival } from "./useArrival";
 import { type ComposerDraft, useComposerDraft } from "./useComposerDraft";
@@ -40,16 +41,24 @@ export interface MessageSending {
 
 const MESSAGE = "Your message";
 
+export interface MessageSendingOptions {
+  readonly session: Session;
+  readonly openDraft: OpenDraft;
+  readonly isBlocked: boolean;
+  readonly beforeSend: (mode: SendMode) => void;
+}
+
 /** Decides when the text in a session's composer may be sent, and sends it. */
-export function useMessageSending(
-  session: Session,
-  draftName: string,
-  beforeSend: (mode: SendMode) => void,
-): MessageSending {
+export function useMessageSending({
+  session,
+  openDraft,
+  isBlocked,
+  beforeSend,
+}: MessageSendingOptions): MessageSending {
   const { id } = session;
   const host = useZanvoZodaHost();
   const keepKeyboardFocus = useComposerFocus();
-  const draft = useComposerDraft(draftName);
+  const draft = useComposerDraft(openDraft);
   const [notice, attempt, withdraw] = useFailureNotice();
   const pickers = useSessionPickers(session, changeSetting);
   const preferredMode = useSyncExternalStore(subscribeZodaGlobalDefaults, readSendMode);
@@ -64,12 +73,15 @@ export function useMessageSending(
     return attempt(subject, done, () => draft.hold(change));
   }
 
-  /** A message that had to wait can be sent when its composer has gone and renders no more. */
-  const latestSession = () => host.store.getSnapshot().sessions.get(id) ?? session;
-
-  function deliver(mode = preferredModeNow()): Promise<void> {
+  /**
+   * A message that had to wait is sent even when its composer has gone and renders no more. If it had to
+   * wait for its session to start, only the caller knows the id.
+   */
+  function deliver(sessionId: string, chosenMode?: SendMode): Promise<void> {
+    const latest = host.store.getSnapshot().sessions.get(sessionId) ?? session;
+    const mode = chosenMode ?? (isWorking(latest) ? readSendMode() : "steer");
     beforeSend(mode);
-    const shownMode = shownPermissionMode(latestSession())?.key;
+    const shownMode = shownPermissionMode(latest)?.key;
     // The host knows which mode to send while the screen says that it is unknown.
     const meta = definedFields({
       permissionMode: shownMode === UNKNOWN_MODE.key ? undefined : shownMode,
@@ -77,19 +89,15 @@ export function useMessageSending(
     return attempt(MESSAGE, mode === "queue" ? "queued" : "sent", () =>
       draft.submit((text, localId) =>
         mode === "queue"
-          ? host.sessions.queueMessage(id, text, { localId, meta })
-          : host.sessions.sendMessage(id, text, { localId, meta }),
+          ? host.sessions.queueMessage(sessionId, text, { localId, meta })
+          : host.sessions.sendMessage(sessionId, text, { localId, meta }),
       ),
     );
   }
 
-  function preferredModeNow(): SendMode {
-    return isWorking(latestSession()) ? readSendMode() : "steer";
-  }
-
   function send(mode?: SendMode): Promise<void> {
     keepKeyboardFocus();
-    return deliver(mode);
+    return deliver(id, mode);
   }
 
   function handleKey({ key, shiftKey, repeat }: MultiTextInputKeyEvent): boolean {
@@ -98,13 +106,13 @@ export function useMessageSending(
     if (repeat) return true;
     const action = getAgentInputEnterAction({
       hasText,
-      isBlocked: session.archived,
+      isBlocked,
       isSendDisabled: draft.isBusy,
     });
-    if (action === "send") void deliver();
+    if (action === "send") void deliver(id);
     if (action !== "consume") return true;
     // What is typed next starts a line of its own; sending drops a line break at the end.
-    draft.onceFree(() => void deliver());
+    draft.onceFree((sessionId) => void deliver(sessionId));
     return false;
   }
 

@@ -13,6 +13,7 @@ import { type ReactElement, useEffect, useId, useRef } from "react";
 import { StyleSheet, View } from "react-native";
 import { ActivityButton } from "../activity/activityButton";
 import { ComposerHosts } from "../composer/composerHosts";
+import { useComposerFocus } from "../composer/composerInput";
 import { SessionComposer } from "../composer/sessionComposer";
 import { openSession, openSessionList } from "../navigation";
 import { PaneHeader } from "../paneHeader";
@@ -21,10 +22,13 @@ import { SessionTranscript } from "../transcript/sessionTranscript";
 import type { JumpToLatestRef } from "../transcript/transcriptView";
 import { SessionMenu } from "./sessionMenu";
 import { sessionName } from "./sessionName";
+import { type SessionStart, startSession } from "./sessionStarts";
 import type { SessionRemoval } from "./useSessionRemoval";
 
 export interface SessionScreenProps {
   readonly sessionId: string;
+  /** Given while the session is starting and has only its provisional id. */
+  readonly start: SessionStart | undefined;
   /** The session list is not on screen, so the header leads back to it. */
   readonly isOnlyPane: boolean;
   readonly removal: SessionRemoval;
@@ -32,19 +36,22 @@ export interface SessionScreenProps {
 
 export function SessionScreen({
   sessionId,
+  start,
   isOnlyPane,
   removal,
 }: SessionScreenProps): ReactElement {
-  const session = useSession(sessionId);
+  const session = useSession(sessionId) ?? start?.provisional;
   const workspace = useWorkspace(session?.workspaceId);
   // Without its session's key, a transcript does not start to load, so the list's failure stands for it.
   const isHeldUp = useZanvoZodaStorage(
     ({ resourceStates, sessionMessages }) =>
-      resourceStates.sessions.status === "error" && !sessionMessages.get(sessionId)?.isLoaded,
+      !start &&
+      resourceStates.sessions.status === "error" &&
+      !sessionMessages.get(sessionId)?.isLoaded,
   );
   const jumpToLatest: JumpToLatestRef = useRef(null);
-  useReportedVisible(sessionId);
-  useMarkedRead(sessionId, session && !isHeldUp ? sessionActivityMarker(session) : null);
+  useReportedVisible(start ? null : sessionId);
+  useMarkedRead(sessionId, session && !start && !isHeldUp ? sessionActivityMarker(session) : null);
   return (
     <>
       <PaneHeader
@@ -61,20 +68,28 @@ export function SessionScreen({
         }
       >
         {isOnlyPane && <ActivityButton />}
-        {session && <SessionMenu session={session} removal={removal} />}
+        {session && !start && <SessionMenu session={session} removal={removal} />}
       </PaneHeader>
       {isHeldUp ? (
         <ListFailure />
       ) : session ? (
         <ComposerHosts ownerKey={sessionId}>
-          <ScreenBoundary>
-            <SessionTranscript
-              sessionId={sessionId}
-              onForked={openSession}
-              jumpToLatest={jumpToLatest}
-            />
-          </ScreenBoundary>
-          <SessionComposer sessionId={sessionId} onSend={() => jumpToLatest.current?.()} />
+          {start ? (
+            <StartState start={start} />
+          ) : (
+            <ScreenBoundary>
+              <SessionTranscript
+                sessionId={sessionId}
+                onForked={openSession}
+                jumpToLatest={jumpToLatest}
+              />
+            </ScreenBoundary>
+          )}
+          <SessionComposer
+            session={session}
+            start={start}
+            onSend={() => jumpToLatest.current?.()}
+          />
         </ComposerHosts>
       ) : (
         <MissingSession sessionId={sessionId} />
@@ -84,10 +99,11 @@ export function SessionScreen({
 }
 
 /** The host loads a visible session's transcript and keeps it up to date. */
-function useReportedVisible(sessionId: string): void {
+function useReportedVisible(sessionId: string | null): void {
   const { sessions } = useZanvoZodaHost();
   const viewId = useId();
   useEffect(() => {
+    if (sessionId === null) return;
     sessions.onSessionVisible(sessionId, viewId);
     return () => sessions.onSessionHidden(sessionId, viewId);
   }, [sessions, sessionId, viewId]);
@@ -103,6 +119,29 @@ function useMarkedRead(sessionId: string, marker: number | null): void {
     markIfActive(isZanvoAppForeground());
     return onZanvoAppForegroundChange(markIfActive);
   }, [sessionId, marker]);
+}
+
+function StartState({ start }: { readonly start: SessionStart }): ReactElement {
+  const host = useZanvoZodaHost();
+  const keepKeyboardFocus = useComposerFocus();
+  return (
+    <View style={styles.centered}>
+      {start.failure === null ? (
+        <LoadingState label="Starting the session…" />
+      ) : (
+        <EmptyState
+          icon="triangle-alert"
+          title="The session could not be opened"
+          detail={start.failure}
+          actionLabel="Try again"
+          onAction={() => {
+            keepKeyboardFocus();
+            void startSession(host, start.workspace);
+          }}
+        />
+      )}
+    </View>
+  );
 }
 
 function ListFailure(): ReactElement {

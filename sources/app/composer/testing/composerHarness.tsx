@@ -1,5 +1,6 @@
 /** A session's composer over a host whose server side is a few lists. */
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
+import { useSession } from "@zanvo/zoda/hooks/storeHooks";
 import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
 import { setTestHost, type TestHost } from "@zanvo/zoda/host/testing/testHost";
 import { asRecord } from "@zanvo/zoda/lib/records";
@@ -19,6 +20,11 @@ const MODELS = ["large", "small"].map((size) => ({
   providerLabel: "Local platform",
   reasoningCapabilities: { supportedEffortLevels: ["low", "high"] },
 }));
+
+function StoredSessionComposer(): ReactElement | null {
+  const session = useSession(SESSION_ID);
+  return session && <SessionComposer session={session} />;
+}
 
 export function createComposerHarness(
   options: { accountId?: string; sessions?: Partial<ZanvoZodaHostSessions> } = {},
@@ -73,7 +79,7 @@ export function createComposerHarness(
     <ZanvoZodaHostProvider host={host}>
       <ComposerHosts ownerKey={SESSION_ID}>
         <View style={{ flex: 1 }}>{transcript}</View>
-        <SessionComposer sessionId={SESSION_ID} />
+        <StoredSessionComposer />
       </ComposerHosts>
     </ZanvoZodaHostProvider>
   );

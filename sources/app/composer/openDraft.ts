@@ -1,0 +1,227 @@
+/** A composer's text as a shared draft: it survives a reload and follows edits in other windows. */
+import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
+import {
+  type DraftKeeperEntry,
+  defaultDraftKeeperEnvironment,
+  sharedDraftKeeper,
+} from "@zanvo/zoda/drafts/sharedDraftKeeper";
+import {
+  forgetUnconfirmedSend,
+  keepUnconfirmedSend,
+  readUnconfirmedSend,
+  type UnconfirmedSend,
+} from "@zanvo/zoda/drafts/unconfirmedSend";
+import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
+import { createListeners, createStore, type Store } from "@zanvo/zoda/lib/store";
+import { randomUuid } from "@zanvo/zoda/platform/crypto";
+import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+
+export type Send = (text: string, localId: string) => Promise<unknown>;
+
+/** The drafts in use. A user who leaves during a send and returns finds that same send. */
+const openDrafts = new Map<string, OpenDraft>();
+
+export function sessionDraft(account: RequestIdentity, sessionId: string): OpenDraft {
+  const name = draftName(account, sessionId);
+  return openDrafts.get(name) ?? new OpenDraft(name, sessionId);
+}
+
+/** Writes into a composer that may not be on the screen yet. */
+export function fillSessionDraft(account: RequestIdentity, sessionId: string, text: string): void {
+  const draft = sessionDraft(account, sessionId);
+  const release = draft.retain();
+  draft.text.set(text);
+  release();
+}
+
+function draftName(account: RequestIdentity, sessionId: string): string {
+  return draftScopeName({ ...account, target: `session:${sessionId}` });
+}
+
+/**
+ * The text in a composer. Without a name it is for a session that is still being started: it lasts as long
+ * as the object, and no message leaves before `belongTo`.
+ */
+export class OpenDraft {
+  readonly text = createStore("");
+  readonly isSending = createStore(false);
+  readonly holds: Store<number>;
+  readonly isUnsaved = createStore(false);
+  readonly unansweredId = createStore<string | null>(null);
+  readonly waitingSubmit = createStore<((sessionId: string) => void) | null>(null);
+  private users = 0;
+  private entry: DraftEntry | null = null;
+  /** This window's own copy, since the stored one may be missing or be another window's. */
+  private unconfirmed: UnconfirmedSend | null = null;
+
+  constructor(
+    private name = "",
+    private sessionId = "",
+  ) {
+    this.holds = createStore(name ? 0 : 1);
+    this.text.subscribe(() => this.forgetReplacedSend());
+  }
+
+  /** Keeps the text saved and in sync until every caller has released it. */
+  retain(): () => void {
+    this.users += 1;
+    if (this.name) {
+      this.entry ??= this.openEntry();
+      openDrafts.set(this.name, this);
+    }
+    return () => {
+      this.users -= 1;
+      if (this.users > 0 || !this.entry) return;
+      const { entry } = this;
+      this.entry = null;
+      openDrafts.delete(this.name);
+      entry.retire();
+    };
+  }
+
+  /** The session has been started. */
+  belongTo(account: RequestIdentity, sessionId: string): void {
+    this.name = draftName(account, sessionId);
+    this.sessionId = sessionId;
+    const release = this.retain();
+    this.endHold();
+    release();
+  }
+
+  edit(text: string): void {
+    if (text.trimEnd() !== this.text.getSnapshot().trimEnd()) this.waitingSubmit.set(null);
+    this.text.set(text);
+  }
+
+  onceFree(submit: (sessionId: string) => void): void {
+    this.waitingSubmit.set(submit);
+  }
+
+  async hold(action: () => Promise<unknown>): Promise<void> {
+    // The user may leave meanwhile. The sent text must still leave the draft, and a waiting one follow it.
+    const release = this.retain();
+    this.holds.update((count) => count + 1);
+    try {
+      await action();
+    } catch (error) {
+      this.waitingSubmit.set(null);
+      throw error;
+    } finally {
+      this.endHold();
+      release();
+    }
+  }
+
+  submit(send: Send): Promise<void> {
+    return this.hold(async () => {
+      this.isSending.set(true);
+      try {
+        await this.deliver(send);
+      } finally {
+        this.isSending.set(false);
+      }
+    });
+  }
+
+  accept(): void {
+    const accepted = this.unconfirmed ?? readUnconfirmedSend(this.name);
+    const isStillThere = accepted?.localId === this.unansweredId.getSnapshot();
+    this.unansweredId.set(null);
+    if (!accepted || !isStillThere) return;
+    this.unconfirmed = null;
+    forgetUnconfirmedSend(this.name);
+    this.text.update((now) => now.trimStart().slice(accepted.text.length).trimStart());
+  }
+
+  private async deliver(send: Send): Promise<void> {
+    const text = this.text.getSnapshot().trim();
+    const earlier = this.unconfirmed ?? readUnconfirmedSend(this.name);
+    const attempt = earlier?.text === text ? earlier : { text, localId: randomUuid() };
+    this.unconfirmed = attempt;
+    keepUnconfirmedSend(this.name, attempt);
+    this.unansweredId.set(attempt.localId);
+    try {
+      await send(text, attempt.localId);
+      this.accept();
+    } catch (error) {
+      // The message can be in the session although its response was lost.
+      if (this.unansweredId.getSnapshot() === null) return;
+      // What was typed during the send is a message of its own.
+      this.text.update((now) => breakLineAfter(text, now));
+      throw error;
+    }
+  }
+
+  private endHold(): void {
+    this.holds.update((count) => count - 1);
+    if (this.holds.getSnapshot() > 0) return;
+    const submit = this.waitingSubmit.getSnapshot();
+    this.waitingSubmit.set(null);
+    if (this.text.getSnapshot().trim() !== "") submit?.(this.sessionId);
+  }
+
+  private openEntry(): DraftEntry {
+    const entry = new DraftEntry(this.name, this.text);
+    // The phone has no local storage: there the draft lasts as long as the app runs.
+    const keeper = sharedDraftKeeper(entry, this.name, () =>
+      defaultDraftKeeperEnvironment(localStringStorage() !== null),
+    );
+    const followSaveError = (): void => this.isUnsaved.set(keeper.saveError !== null);
+    followSaveError();
+    keeper.onSaveErrorChange(followSaveError);
+    this.forgetReplacedSend();
+    this.unansweredId.update((id) => id ?? readUnconfirmedSend(this.name)?.localId ?? null);
+    return entry;
+  }
+
+  /** Once the user has replaced the text, the same words are a new message and no longer a retry. */
+  private forgetReplacedSend(): void {
+    const isReplaced = (send: UnconfirmedSend | null): boolean =>
+      send !== null && !this.text.getSnapshot().trimStart().startsWith(send.text);
+    if (isReplaced(this.unconfirmed)) this.unconfirmed = null;
+    if (isReplaced(readUnconfirmedSend(this.name))) forgetUnconfirmedSend(this.name);
+  }
+}
+
+function breakLineAfter(start: string, text: string): string {
+  const rest = text.slice(start.length);
+  return text.startsWith(start) && /^\S/.test(rest) ? `${start}\n${rest}` : text;
+}
+
+class DraftEntry implements DraftKeeperEntry {
+  isRetired = false;
+  private readonly retiring = createListeners<[]>();
+  private readonly retired = createListeners<[]>();
+  readonly beforeRetire = this.retiring.subscribe;
+
+  constructor(
+    private readonly name: string,
+    private readonly text: Store<string>,
+  ) {}
+
+  isCurrent(): boolean {
+    return !this.isRetired && !windowDraftMemory.refused(this.name);
+  }
+
+  getSnapshot(): { readonly text: string } {
+    return { text: this.text.getSnapshot() };
+  }
+
+  follow(text: string): void {
+    this.text.set(text);
+  }
+
+  subscribe(listener: () => void): () => void {
+    const stops = [this.text.subscribe(listener), this.retired.subscribe(listener)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  retire(): void {
+    this.retiring.emit();
+    this.isRetired = true;
+    this.retired.emit();
+  }
+}

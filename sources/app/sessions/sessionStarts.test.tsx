@@ -1,0 +1,81 @@
+import { act, renderHook } from "@testing-library/react";
+import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
+import { router } from "@zanvo/zoda/platform/router";
+import type { WorkspaceRow } from "@zanvo/zoda/records/workspace";
+import { deferred } from "@zanvo/zoda/testing/deferred";
+import { respondWith, setRecordingHost } from "@zanvo/zoda/zodaSessions/testing/launchHost";
+import type { ReactNode } from "react";
+import { beforeEach, expect, test } from "vitest";
+import { sessionDraft } from "../composer/openDraft";
+import { openSession } from "../navigation";
+import { startSession, useOpenStart } from "./sessionStarts";
+
+const account = { accountId: "account-1", serverUrl: "https://code.example" };
+
+beforeEach(() => router.replace("/"));
+
+function openWorkspace(
+  respond: () => Response | Promise<Response>,
+  fields: Partial<WorkspaceRow> = {},
+) {
+  const sessions = { refreshSession: async () => undefined };
+  const { host, requests } = setRecordingHost(respond, { sessions });
+  const store = host.store.getSnapshot();
+  store.applyWorkspaces([{ id: "w1", executionEnvironmentId: "environment-1", ...fields }]);
+  const workspace = host.store.getSnapshot().workspaces.get("w1");
+  if (!workspace) throw new Error("The workspace was not stored.");
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <ZanvoZodaHostProvider host={host}>{children}</ZanvoZodaHostProvider>
+  );
+  const { result } = renderHook(useOpenStart, { wrapper });
+  return { result, requests, start: () => startSession(host, workspace) };
+}
+
+function storedText(sessionId: string): string {
+  const draft = sessionDraft(account, sessionId);
+  draft.retain()();
+  return draft.text.getSnapshot();
+}
+
+test("a session starts with its workspace's rules and without the tools that it turns off", async () => {
+  const mcpDefaults = { externalToolsDisabled: true, enabled: { playwright: false } };
+  const { start, requests } = openWorkspace(respondWith(200, { session_id: "session-1" }), {
+    rulesMd: "Never push.",
+    mcpDefaultsJson: JSON.stringify(mcpDefaults),
+  });
+  await act(start);
+  expect(requests.at(-1)?.body).toEqual(
+    expect.objectContaining({
+      rules_md: "Never push.",
+      mcp: { servers: {}, externalToolsDisabled: true },
+    }),
+  );
+});
+
+test("a slow start leaves users who have gone back where they are, and the text in its session", async () => {
+  const response = deferred<Response>();
+  const { result, start } = openWorkspace(() => response.promise);
+  act(() => openSession("other"));
+  await act(async () => void start());
+  result.current?.draft.edit("for the slow one");
+  act(() => openSession("other"));
+  expect(result.current).toBeUndefined();
+  await act(async () => response.resolve(Response.json({ session_id: "slow" })));
+  expect([router.getSnapshot(), storedText("slow"), storedText("other")]).toEqual([
+    "/sessions/other",
+    "for the slow one",
+    "",
+  ]);
+});
+
+test("a start that may have failed points to the list, and the next one takes over its text", async () => {
+  const responses = [Response.json({ error: "internal_error" }, { status: 500 })];
+  const { result, start } = openWorkspace(
+    () => responses.shift() ?? Response.json({ session_id: "second" }),
+  );
+  await act(start);
+  expect(result.current?.failure).toContain("look in the list");
+  result.current?.draft.edit("not lost");
+  await act(start);
+  expect([router.getSnapshot(), storedText("second")]).toEqual(["/sessions/second", "not lost"]);
+});

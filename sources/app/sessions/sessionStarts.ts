@@ -1,0 +1,91 @@
+/**
+ * The sessions that this window starts. Each has its screen and its composer from the first moment, because
+ * whoever presses "New" begins to type at once.
+ */
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
+import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { createStore, type Store } from "@zanvo/zoda/lib/store";
+import { useStore } from "@zanvo/zoda/lib/useStore";
+import { randomUuid } from "@zanvo/zoda/platform/crypto";
+import type { Session } from "@zanvo/zoda/records/session";
+import type { Workspace } from "@zanvo/zoda/records/workspace";
+import { mergeSession } from "@zanvo/zoda/store/mergeRules";
+import { OpenDraft } from "../composer/openDraft";
+import {
+  openStartedSession,
+  openStartingSession,
+  useOpenSessionId,
+  useStartingWorkspaceId,
+} from "../navigation";
+import { failureSentence, startSessionIn } from "./startSessionIn";
+
+export interface SessionStart {
+  readonly workspace: Workspace;
+  /** Stands in for the session, with an id of its own, until the server has made it. */
+  readonly provisional: Session;
+  readonly draft: OpenDraft;
+  readonly sessionId: string | null;
+  readonly failure: string | null;
+}
+
+/** The last start in each workspace. */
+type Starts = Store<ReadonlyMap<string, SessionStart>>;
+
+/** Weak, because nothing may keep the data of an account that was closed. */
+const startsOfHosts = new WeakMap<StandaloneZanvoZodaHost, Starts>();
+
+function startsOf(host: StandaloneZanvoZodaHost): Starts {
+  const starts: Starts = startsOfHosts.get(host) ?? createStore(new Map());
+  startsOfHosts.set(host, starts);
+  return starts;
+}
+
+/** Starts a session in the workspace and shows it. After a failure, the text that was written is still there. */
+export async function startSession(
+  host: StandaloneZanvoZodaHost,
+  workspace: Workspace,
+): Promise<void> {
+  const { id: workspaceId } = workspace;
+  const starts = startsOf(host);
+  const last = starts.getSnapshot().get(workspaceId);
+  const start: SessionStart = {
+    provisional: mergeSession(null, { id: randomUuid(), workspaceId, metadata: {} }),
+    draft: new OpenDraft(),
+    ...(last?.failure && last),
+    workspace,
+    sessionId: null,
+    failure: null,
+  };
+  const keep = (change: Partial<SessionStart>): void =>
+    starts.update((all) => new Map(all).set(workspaceId, { ...start, ...change }));
+  keep({});
+  openStartingSession(workspaceId);
+  try {
+    await start.draft.hold(async () => {
+      const sessionId = await startSessionIn(workspace);
+      // A message that waits for the session needs its key. If it fails to load, the session's screen says so.
+      await host.sessions.refreshSession(sessionId).catch(() => undefined);
+      const account = host.ui?.accountSession;
+      if (account) start.draft.belongTo(account, sessionId);
+      keep({ sessionId });
+      openStartedSession(workspaceId, sessionId);
+    });
+  } catch (error) {
+    keep({ failure: failureSentence(error) });
+  }
+}
+
+export function useLastStart(workspaceId: string): SessionStart | undefined {
+  return useStore(startsOf(useZanvoZodaHost())).get(workspaceId);
+}
+
+/** The start of the open session. It stays the same when the session gets its id. */
+export function useOpenStart(): SessionStart | undefined {
+  const starts = useStore(startsOf(useZanvoZodaHost()));
+  const sessionId = useOpenSessionId();
+  const workspaceId = useStartingWorkspaceId();
+  if (workspaceId !== null) return starts.get(workspaceId);
+  return [...starts.values()].find(
+    (start) => start.sessionId !== null && start.sessionId === sessionId,
+  );
+}
