@@ -49,19 +49,25 @@ export function AppLayout(): ReactElement {
     tabIndex: -1,
     style: [styles.activity, sidePane, panelFocusStyle],
   };
+  const focusTarget = useFocusRecovery(`${screenKey} ${showsActivity}`);
+  // Nothing can be done in an empty main pane, so the focus then goes to the list beside it.
+  const isMainPaneEmpty = showsSession && openId === undefined;
   const mainPane: ViewProps & RefAttributes<View> = {
     role: "main",
-    ref: useFocusRecovery(`${screenKey} ${showsActivity}`),
+    ref: isMainPaneEmpty ? null : focusTarget,
     tabIndex: -1,
     style: [styles.main, panelFocusStyle],
+  };
+  const listBesideIt: ViewProps & RefAttributes<View> = {
+    role: "navigation",
+    ref: isMainPaneEmpty ? focusTarget : null,
+    tabIndex: -1,
+    style: [styles.list, sidePane, panelFocusStyle],
   };
   return (
     <View ref={singleClicksRef} style={[styles.panes, { backgroundColor: background }]}>
       {showsList && (
-        <View
-          aria-label="Sessions"
-          {...(isWide ? { role: "navigation", style: [styles.list, sidePane] } : mainPane)}
-        >
+        <View aria-label="Sessions" {...(isWide ? listBesideIt : mainPane)}>
           <SessionList openSessionId={sessionId} scrollOffset={listOffset} />
           {notice}
         </View>
@@ -98,7 +104,7 @@ function useBackAndNavigation(activityCoversSession: boolean): void {
     () => (activityCoversSession ? onScreenOpened(closeMobileDrawerSheet) : undefined),
     [activityCoversSession],
   );
-  // The next account starts no session here.
+  // A session that is still starting belongs to the account that closes.
   useEffect(() => () => void leaveStartingSession(), []);
   useEffect(
     () =>

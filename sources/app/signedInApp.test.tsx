@@ -108,6 +108,14 @@ test("a link to a page that this client lacks opens the activity pane beside the
   expect(screen.queryByText("No session is open")).toBeNull();
 });
 
+test.each([
+  [390, "main"],
+  [1440, "navigation"],
+])("at width %i, the keyboard begins in the list, with the role %s", async (width, role) => {
+  await mount(width);
+  expect(document.activeElement).toBe(screen.getByRole(role, { name: "Sessions" }));
+});
+
 test("no session is listed by its id while it waits for its key", async () => {
   const { updateSession } = await mount(390);
   updateSession({ id: "locked", metadata: null });

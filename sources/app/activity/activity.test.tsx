@@ -158,7 +158,9 @@ test("closing the account empties the shade", async () => {
 test("a workflow's question is announced, and answered in the activity pane", async () => {
   await openClient([approvalEnvelope("announced", { title: "Publish it?" })]);
   const [toast] = await screen.findAllByRole("status");
-  fireEvent.click(within(toast as HTMLElement).getByRole("button", { name: "Open" }));
+  const open = within(toast as HTMLElement).getByRole("button", { name: "Open" });
+  open.focus();
+  fireEvent.click(open);
   screen.getByRole("button", { name: "Yes, approve Publish it?" });
   expect(toasts()).toEqual([]);
   expectFocusInPane();
