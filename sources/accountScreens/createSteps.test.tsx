@@ -2,8 +2,13 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { passkeyProfileProtectionSupported } from "@zanvo/zoda/authV3/vault/passkeys";
 import { copyText } from "@zanvo/zoda/platform/shareSheet";
 import { memoryHandedText, memoryShareSheet } from "@zanvo/zoda/platform/shareSheet/index.memory";
-import { afterEach, expect, test, vi } from "vitest";
-import { AuthV3CreateStep, AuthV3RecoveryStep, RecoveryWarningDialog } from "./createSteps";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import {
+  AuthV3CreateStep,
+  type AuthV3CreateStepProps,
+  AuthV3RecoveryStep,
+  RecoveryWarningDialog,
+} from "./createSteps";
 
 vi.mock("@zanvo/zoda/authV3/vault/passkeys");
 vi.mock("@zanvo/zoda/platform/shareSheet", async (importOriginal) => {
@@ -18,23 +23,31 @@ afterEach(() => {
 
 const nop = () => {};
 
-test("the switch and the choice set the same protection", () => {
-  const onProtection = vi.fn();
-  const step = (protection: "device" | "pin" | "passkey") => (
+function CreateStep(
+  props: Pick<AuthV3CreateStepProps, "protection"> & Partial<AuthV3CreateStepProps>,
+) {
+  return (
     <AuthV3CreateStep
       accountName=""
       serverUrl=""
-      protection={protection}
       pin="1234"
       advancedOpen
       onAccountName={nop}
       onServerUrl={nop}
-      onProtection={onProtection}
+      onProtection={nop}
       onPin={nop}
       onAdvanced={nop}
       onBack={nop}
       onCreate={nop}
+      {...props}
     />
+  );
+}
+
+test("the switch and the choice set the same protection", () => {
+  const onProtection = vi.fn();
+  const step = (protection: "device" | "pin" | "passkey") => (
+    <CreateStep protection={protection} onProtection={onProtection} />
   );
   vi.mocked(passkeyProfileProtectionSupported).mockReturnValue(false);
   const { rerender } = render(step("device"));
@@ -55,6 +68,22 @@ test("the switch and the choice set the same protection", () => {
   fireEvent.click(screen.getByRole("switch"));
   expect(onProtection.mock.calls.flat()).toEqual(["pin", "device", "passkey", "pin"]);
 });
+
+test.each(["authv3-account-name-input", "authv3-account-pin-create-input"])(
+  "Enter in %s creates the account and leaves the focus there, in case it is refused",
+  (field) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const onCreate = vi.fn();
+    render(<CreateStep protection="pin" onCreate={onCreate} />);
+    const input = screen.getByTestId(field);
+    input.focus();
+    fireEvent.keyDown(input, { key: "Enter" });
+    act(() => void vi.runAllTimers());
+    expect(onCreate).toHaveBeenCalledOnce();
+    expect(document.activeElement).toBe(input);
+  },
+);
 
 function showKey(recoveryKey: string): void {
   render(

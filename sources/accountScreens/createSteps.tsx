@@ -1,5 +1,7 @@
 /** The two steps of creating an account: name and protection, then the recovery key. */
+
 import { canCopyText, canShareText, copyText, shareText } from "@zanvo/zoda/platform/shareSheet";
+import { hasCoarsePointer } from "@zanvo/zoda/platform/windowSize";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, Card, Checkbox, ControlGlyph, Field, Note } from "@zanvo/zoda/ui/controls/uiKit";
 import { FormCancelButton } from "@zanvo/zoda/ui/forms/formSurface";
@@ -59,6 +61,7 @@ export function AuthV3CreateStep({
         value={accountName}
         onChangeText={onAccountName}
         onSubmitEditing={submit}
+        blurOnSubmit={hasCoarsePointer()}
         testID="authv3-account-name-input"
       />
       <ServerLine

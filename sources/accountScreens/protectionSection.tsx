@@ -1,5 +1,6 @@
 import { passkeyProfileProtectionSupported } from "@zanvo/zoda/authV3/vault/passkeys";
 import type { ProfileProtection } from "@zanvo/zoda/authV3/vault/profileRecords";
+import { hasCoarsePointer } from "@zanvo/zoda/platform/windowSize";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, ChoiceGroup, FormControl, Toggle } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -96,6 +97,8 @@ export function ProtectionSection({
           value={pin}
           onChangeText={onPin}
           onSubmitEditing={onSubmit}
+          // A refused PIN is corrected here. Only a touch keyboard has to go, because it hides the reason.
+          blurOnSubmit={hasCoarsePointer()}
           testID="authv3-account-pin-create-input"
         />
       )}
