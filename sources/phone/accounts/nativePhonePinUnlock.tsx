@@ -118,7 +118,7 @@ function PinField({
 }
 
 const styles = StyleSheet.create({
-  heading: { alignItems: "center", gap: SPACING.xs },
+  heading: { alignSelf: "stretch", alignItems: "center", gap: SPACING.xs },
   field: {
     alignSelf: "stretch",
     height: 58,

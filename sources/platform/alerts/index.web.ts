@@ -13,7 +13,7 @@ export interface Question {
 export function ask({ title, message, yes, no, signal }: Question): Promise<boolean> {
   const dialog = document.createElement("dialog");
   dialog.style.cssText =
-    "max-width: 300px; border: 0; border-radius: 12px; font: 15px sans-serif; color-scheme: light";
+    "max-width: 300px; overflow-wrap: anywhere; border: 0; border-radius: 12px; font: 15px sans-serif; color-scheme: light";
   const form = document.createElement("form");
   form.method = "dialog";
   const buttons = document.createElement("div");
