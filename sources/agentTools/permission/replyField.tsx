@@ -1,5 +1,6 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
 import { isCompositionKey } from "@zanvo/zoda/agentChat/shared/composition";
+import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { controlFocusStyle } from "@zanvo/zoda/ui/controls/text/controlText";
 import type { ReactElement } from "react";
 import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
@@ -52,6 +53,7 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
       multiline
       // The row of a text that was begun before can return while the user writes elsewhere.
       autoFocus={input.value === ""}
+      onFocus={revealWithButtons}
       aria-label={label}
       placeholderTextColor={colors.textSecondary}
       onKeyPress={onKeyPress}
@@ -61,6 +63,14 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
       style={[typography.label, styles.field, look, controlFocusStyle(), styles.focusRing]}
     />
   );
+}
+
+/** A browser scrolls only to the field itself, which can leave the buttons below it out of sight. */
+function revealWithButtons({ target }: { readonly target: unknown }): void {
+  const page = pageWindow();
+  if (page && target instanceof page.Element) {
+    target.parentElement?.scrollIntoView?.({ block: "nearest" });
+  }
 }
 
 const styles = StyleSheet.create({

@@ -8,7 +8,7 @@ import {
   userText,
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { deferred } from "@zanvo/zoda/testing/deferred";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openTranscript } from "../testing/openTranscript";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
@@ -66,6 +66,17 @@ test("a written answer is offered only where the agent takes one", async () => {
   fireEvent.change(field, { target: { value: " Both " } });
   await act(async () => void fireEvent.keyDown(field, { key: "Enter" }));
   expect(answerUserInput.mock.calls).toEqual([["s1", "q2", { state: "answered", text: "Both" }]]);
+});
+
+test("the field for an answer comes into sight together with its buttons", async () => {
+  const revealed: (string | null)[] = [];
+  Element.prototype.scrollIntoView = function () {
+    revealed.push(this.textContent);
+  };
+  onTestFinished(() => void Reflect.deleteProperty(Element.prototype, "scrollIntoView"));
+  open().show(ask("q1", { allow_custom_input: true }));
+  await press(/own words/);
+  expect(revealed).toEqual([expect.stringContaining("Send answer")]);
 });
 
 test("a reply that was begun is there again when the transcript is, until it is sent", async () => {
