@@ -55,7 +55,10 @@ export interface MultiTextInputProps {
   readonly onKeyPress?: (event: MultiTextInputKeyEvent) => boolean;
   readonly onFocus?: () => void;
   readonly onBlur?: () => void;
-  /** Called in a browser, for pasted files that come without a text. The input does not take them. */
+  /**
+   * Called in a browser, for files that are dropped on the page, or pasted without a text. The input
+   * does not take them.
+   */
   readonly onFilesAttached?: (files: readonly File[]) => void;
 }
 
@@ -144,8 +147,18 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
       if (!clipboardData?.files.length || clipboardData.getData("text/plain")) return;
       latest.current.onFilesAttached?.([...clipboardData.files]);
     }
-    area?.addEventListener("paste", reportFiles);
-    return () => area?.removeEventListener("paste", reportFiles);
+    // Dropped anywhere on the page, a file would open in the browser.
+    function reportDrop(event: DragEvent): void {
+      const { type, dataTransfer } = event;
+      if (!dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      if (type === "drop") latest.current.onFilesAttached?.([...dataTransfer.files]);
+    }
+    const listening = new AbortController();
+    area?.addEventListener("paste", reportFiles, listening);
+    for (const type of ["dragover", "drop"] as const)
+      pageWindow()?.addEventListener(type, reportDrop, listening);
+    return () => listening.abort();
   }, [latest]);
 
   // Whatever rendered this anew may also have changed the width, and with it the number of lines.

@@ -163,6 +163,15 @@ test.each([
   expect(screen.queryByText("Pictures cannot be sent yet.") !== null).toBe(isRefused);
 });
 
+test("a file dropped on the page does not open in its place, and cannot be sent", async () => {
+  await open();
+  const files = [new File([], "a.txt", { type: "text/plain" })];
+  const dataTransfer = { types: ["Files"], files };
+  expect(fireEvent.dragOver(document.body, { dataTransfer })).toBe(false);
+  expect(fireEvent.drop(document.body, { dataTransfer })).toBe(false);
+  screen.getByText("Files cannot be sent yet.");
+});
+
 test("Enter sends nothing while a send is under way", async () => {
   const response = deferred();
   const sendMessage = vi.fn(() => response.promise);
