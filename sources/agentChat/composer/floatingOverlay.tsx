@@ -1,3 +1,4 @@
+import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import type { ReactElement, ReactNode, Ref } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
@@ -24,6 +25,8 @@ export interface FloatingOverlayProps {
 export function FloatingOverlay(props: FloatingOverlayProps): ReactElement {
   const { children, maxHeight = 240, scroll = true, width, maxWidth, margin } = props;
   const { colors, radii, shadows } = useAgentUiTheme();
+  // It covers the end of the transcript, where the agent's requests stand.
+  useCountedMoves(true);
   return (
     <View
       testID={props.testID}

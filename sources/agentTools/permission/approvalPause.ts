@@ -1,6 +1,7 @@
 /**
- * Holds approvals back for a moment after an open request has come or gone. The others then stand at
- * another place, and a press that was meant for one of them must not allow the next.
+ * Holds approvals back for a moment after an open request has come or gone, or has changed its height.
+ * The others then stand at another place, and a press that was meant for one of them must not allow the
+ * next. A picker that closes uncovers them, perhaps for the second tap of a double tap.
  */
 import { createStore } from "@zanvo/zoda/lib/store";
 import { useStore } from "@zanvo/zoda/lib/useStore";
@@ -10,11 +11,11 @@ import type { ControlPressableProps } from "@zanvo/zoda/ui/controls/interaction"
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { View } from "react-native";
 
-/** Counts the open requests that came or went, in all lists. */
+/** Counts what has moved or uncovered open requests, in all lists. */
 const moves = createStore(0);
 const countMove = () => moves.update((count) => count + 1);
 
-/** Counts a request, or a part of one, that moves the others when it comes and when it goes. */
+/** Counts what moves or covers requests when it comes and when it goes. */
 export function useCountedMoves(isShown: boolean): void {
   useLayoutEffect(() => {
     if (!isShown) return;

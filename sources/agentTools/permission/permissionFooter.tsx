@@ -5,7 +5,7 @@ import { useStore } from "@zanvo/zoda/lib/useStore";
 import { FocusReturn } from "@zanvo/zoda/ui/controls/focusReturn";
 import { memo, useMemo } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
-import { useApprovalPause } from "./approvalPause";
+import { useApprovalPause, useCountedMoves } from "./approvalPause";
 import { isNativeApproval } from "./nativeChoices";
 import { type AgentPermissionAction, AgentPermissionActions } from "./permissionActions";
 import {
@@ -81,6 +81,8 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
 
   const isAnswerable = permission.status === "pending" && !isConfirmed && !isExpired;
   const isPaused = useApprovalPause(isAnswerable, approvalPauseMs);
+  useCountedMoves(reasonDraft !== null);
+  useCountedMoves(notice !== null);
   if (!isAnswerable && notice?.kind !== "permission-mode") return null;
 
   const isBusy = externallyResolving || inFlight !== null;

@@ -1,6 +1,10 @@
 /** Takes the answer to an agent's question: one of its choices, or the user's own words. */
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
-import { useApprovalPause, usePausedButton } from "@zanvo/zoda/agentTools/permission/approvalPause";
+import {
+  useApprovalPause,
+  useCountedMoves,
+  usePausedButton,
+} from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { ReplyField } from "@zanvo/zoda/agentTools/permission/replyField";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import type { UserInputAnswer } from "@zanvo/zoda/host/hostGroups";
@@ -43,6 +47,8 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
   const [sending, setSending] = useState<UserInputAnswer | null>(null);
   /** While true, presses do nothing. A disabled button would lose the keyboard focus each time. */
   const isPaused = useApprovalPause(true, APPROVAL_PAUSE_MS);
+  useCountedMoves(draft !== null);
+  useCountedMoves(notice !== null);
 
   function write(text: string | null): void {
     setDraft(text);

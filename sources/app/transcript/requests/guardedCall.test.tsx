@@ -1,4 +1,5 @@
-import { act, screen } from "@testing-library/react";
+import { act, render, screen } from "@testing-library/react";
+import { FloatingOverlay } from "@zanvo/zoda/agentChat/composer/floatingOverlay";
 import {
   event,
   gateAnswer,
@@ -198,6 +199,42 @@ test("a press that was meant for one request does not allow the next one in its 
   }
   await press("Allow");
   expect(allowPermission).toHaveBeenCalledTimes(2);
+});
+
+test.each<[string, () => Promise<void>]>([
+  [
+    "folds",
+    async () => {
+      await press(/^Show all/);
+      await press("Show less");
+    },
+  ],
+  [
+    "closes its field for a reason",
+    async () => {
+      await press(/tell the agent/);
+      await press("Cancel");
+    },
+  ],
+  ["reports a failed answer", () => press("Deny")],
+  [
+    "is no longer covered by a picker",
+    async () => {
+      const { unmount } = render(<FloatingOverlay />);
+      act(() => void vi.advanceTimersByTime(500));
+      unmount();
+    },
+  ],
+])("the second tap of a double tap allows nothing when a request %s", async (_, tap) => {
+  const allowPermission = vi.fn(async () => {});
+  const { show } = openTranscript({ allowPermission });
+  show(gateStart("zoda:one:1", "one", { text: "x\n".repeat(30) }), gateStart("zoda:two:1", "two"));
+  await tap();
+  await act(async () => screen.getAllByRole("button", { name: "Allow" }).at(-1)?.click());
+  expect(allowPermission).not.toHaveBeenCalled();
+  act(() => void vi.advanceTimersByTime(500));
+  await act(async () => screen.getAllByRole("button", { name: "Allow" }).at(-1)?.click());
+  expect(allowPermission).toHaveBeenCalledOnce();
 });
 
 test("what a button says comes from the input only in a session with a native runtime", () => {

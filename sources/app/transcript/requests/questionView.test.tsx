@@ -132,6 +132,7 @@ test("an answer that fails says so, and can be given again", async () => {
   expect(screen.getByRole("alert").textContent).toContain(
     "Your answer was not sent. The agent is no longer waiting for that answer.",
   );
+  pass(500);
   await press(/The old one/);
   expect(answerUserInput).toHaveBeenCalledTimes(2);
 });

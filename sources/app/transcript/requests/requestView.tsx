@@ -5,6 +5,7 @@ import {
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
+import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -45,10 +46,12 @@ export function useRequestFold(content: RequestContent | null): RequestFold {
   const leastHeight = clamp(windowHeight - LEAST_OTHER_HEIGHT, ...LEAST_HEIGHTS);
   const maxHeight = clamp(windowHeight - OTHER_HEIGHT, leastHeight, MAX_HEIGHT);
   const isLong = content !== null && (content.lines > MAX_LINES || height > maxHeight);
+  const isFolded = isLong && !isUnfolded;
+  useCountedMoves(isFolded);
   return {
     maxHeight,
     isLong,
-    isFolded: isLong && !isUnfolded,
+    isFolded,
     toggle() {
       if (!isUnfolded) signalReaderIntent();
       setUnfolded(!isUnfolded);
