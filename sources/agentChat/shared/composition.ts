@@ -1,3 +1,5 @@
+import { createStore } from "@zanvo/zoda/lib/store";
+
 /** Safari ends a composition before the Enter that confirms it, and marks that key only by this code. */
 const COMPOSITION_KEY_CODE = 229;
 
@@ -7,4 +9,27 @@ export function isCompositionKey(press: {
   readonly keyCode?: number;
 }): boolean {
   return press.isComposing === true || press.keyCode === COMPOSITION_KEY_CODE;
+}
+
+const isComposing = createStore(false);
+
+/** Follows the compositions in an input until the signal is aborted. */
+export function watchComposition(area: HTMLElement, signal: AbortSignal): void {
+  // Firefox reports the composed text only after the end.
+  const end = (): void => void setTimeout(() => isComposing.set(false));
+  area.addEventListener("compositionstart", () => isComposing.set(true), { signal });
+  area.addEventListener("compositionend", end, { signal });
+  signal.addEventListener("abort", end);
+}
+
+/** Waits with a change of an input's text, which would repeat what has been composed so far. */
+export function afterComposition(change: () => void): void {
+  if (!isComposing.getSnapshot()) {
+    change();
+    return;
+  }
+  const stop = isComposing.subscribe(() => {
+    stop();
+    change();
+  });
 }

@@ -13,7 +13,7 @@ import {
 } from "react";
 import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
-import { isCompositionKey } from "./composition";
+import { isCompositionKey, watchComposition } from "./composition";
 import type { TextSelection } from "./findActiveWord";
 
 export const MULTI_TEXT_INPUT_LINE_HEIGHT = 22;
@@ -155,6 +155,7 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
       if (type === "drop") latest.current.onFilesAttached?.([...dataTransfer.files]);
     }
     const listening = new AbortController();
+    if (area) watchComposition(area, listening.signal);
     area?.addEventListener("paste", reportFiles, listening);
     for (const type of ["dragover", "drop"] as const)
       pageWindow()?.addEventListener(type, reportDrop, listening);

@@ -1,4 +1,5 @@
 /** A composer's text as a shared draft: it survives a reload and follows edits in other windows. */
+import { afterComposition } from "@zanvo/zoda/agentChat/composer/composerIndex";
 import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
 import {
   type DraftKeeperEntry,
@@ -125,6 +126,10 @@ export class OpenDraft {
   }
 
   accept(): void {
+    afterComposition(() => this.removeAccepted());
+  }
+
+  private removeAccepted(): void {
     const accepted = this.unconfirmed ?? readUnconfirmedSend(this.name);
     const isStillThere = accepted?.localId === this.unansweredId.getSnapshot();
     this.unansweredId.set(null);
@@ -148,7 +153,7 @@ export class OpenDraft {
       // The message can be in the session although its response was lost.
       if (this.unansweredId.getSnapshot() === null) return;
       // What was typed during the send is a message of its own.
-      this.text.update((now) => breakLineAfter(text, now));
+      afterComposition(() => this.text.update((now) => breakLineAfter(text, now)));
       throw error;
     }
   }

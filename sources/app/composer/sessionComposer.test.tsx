@@ -194,6 +194,20 @@ test("a slow send removes only its own text, even after the user has left", asyn
   expect(messageInput().value).toBe("second");
 });
 
+test("the end of a slow send waits for the end of a composition", async () => {
+  const response = deferred();
+  await open({ sessions: { sendMessage: () => response.promise } });
+  await typeMessage("first");
+  await press("Send message");
+  fireEvent.compositionStart(messageInput());
+  await typeMessage("firstにほ");
+  await act(async () => response.resolve());
+  expect(messageInput().value).toBe("firstにほ");
+  await typeMessage("first日本");
+  fireEvent.compositionEnd(messageInput());
+  await vi.waitFor(() => expect(messageInput().value).toBe("日本"));
+});
+
 test("words that are typed anew after a failed send are a new message, not its retry", async () => {
   const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>();
   sendMessage.mockRejectedValueOnce(new TypeError("Failed to fetch"));
