@@ -9,6 +9,7 @@ import {
   useZanvoZodaStorage,
 } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
+import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { ResourceLoadState } from "@zanvo/zoda/records/storeSnapshot";
 import { rememberSessionBaselines } from "@zanvo/zoda/sessionMarks/readMarkers";
@@ -33,6 +34,8 @@ import { SessionRow } from "./sessionRow";
 import { WorkspaceRow } from "./workspaceRow";
 
 const NO_IDS: readonly string[] = [];
+/** A lower window, such as that of a phone on its side, cannot show both lists at once. */
+const LEAST_HEIGHT_OF_TWO_LISTS = 480;
 /** Every row is higher. */
 const LEAST_ROW_HEIGHT = 40;
 
@@ -66,6 +69,8 @@ export function SessionList({
     ),
     [openSessionId, now],
   );
+  const hasTwoLists = useWindowSize().height >= LEAST_HEIGHT_OF_TWO_LISTS;
+  const sessionsTitle = <PaneSection title="Sessions" />;
   return (
     <>
       <PaneHeader title="Zanvo Zoda" subtitle={account?.accountName}>
@@ -79,13 +84,15 @@ export function SessionList({
           />
         )}
       </PaneHeader>
-      {/* "New" stays in reach while the sessions scroll. */}
-      <ScrollView style={styles.places} contentContainerStyle={styles.inList}>
-        <Places />
-      </ScrollView>
-      <View style={styles.inList}>
-        <PaneSection title="Sessions" />
-      </View>
+      {hasTwoLists && (
+        <>
+          {/* "New" stays in reach while the sessions scroll. */}
+          <ScrollView style={styles.places} contentContainerStyle={styles.inList}>
+            <Places />
+          </ScrollView>
+          <View style={styles.inList}>{sessionsTitle}</View>
+        </>
+      )}
       <FlatList
         ref={list}
         data={sessions}
@@ -95,7 +102,13 @@ export function SessionList({
         onScroll={({ nativeEvent }) => {
           scrollOffset.current = nativeEvent.contentOffset.y;
         }}
-        ListHeaderComponent={sessions.length > 0 && isConnectionLost ? null : ListFailure}
+        ListHeaderComponent={
+          <>
+            {!hasTwoLists && <Places />}
+            {!hasTwoLists && sessionsTitle}
+            {(sessions.length === 0 || !isConnectionLost) && <ListFailure />}
+          </>
+        }
         ListFooterComponent={
           <ListFoot isEmpty={sessions.length === 0} isIncomplete={undecrypted.size > 0} />
         }
