@@ -86,6 +86,15 @@ test("a session is deleted only after a question, and stays open when that fails
   expect([location.pathname, screen.queryByRole("dialog")]).toEqual(["/", null]);
 });
 
+test("the question does not follow the user to another session, nor wait in the first", async () => {
+  open();
+  await choose("Delete…");
+  for (const id of ["s2", "s1"]) {
+    act(() => openSession(id));
+    expect(screen.queryByRole("dialog")).toBeNull();
+  }
+});
+
 test("a removal whose response was lost counts once the session is archived or gone", async () => {
   const { store } = open(LOST, LOST);
   await choose("Archive");

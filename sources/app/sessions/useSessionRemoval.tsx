@@ -35,6 +35,8 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
   const [toArchive, setToArchive] = useState<Session | null>(null);
   const [toDelete, setToDelete] = useState<Session | null>(null);
   const [failure, setFailure] = useState<Failure | null>(null);
+  // Over another session, the question would seem to be about that one.
+  if (toDelete && toDelete.id !== openSessionId) setToDelete(null);
   const isArchived = useZanvoZodaStorage((state) =>
     Boolean(toArchive && state.sessions.get(toArchive.id)?.archived),
   );
