@@ -51,10 +51,11 @@ export function usePausedButton(
   useLayoutEffect(() => {
     const page = pageWindow();
     const element: unknown = button.current;
-    if (!isPaused || !page || !(element instanceof page.HTMLElement)) return;
+    // A disabled button has this mark already, and loses it once it is enabled.
+    if (!isPaused || isDisabled || !page || !(element instanceof page.HTMLElement)) return;
     element.setAttribute("aria-disabled", "true");
     return () => element.removeAttribute("aria-disabled");
-  }, [isPaused]);
+  }, [isPaused, isDisabled]);
   return {
     ref: button,
     disabled: isDisabled || (isPaused && isNativeBuild),
