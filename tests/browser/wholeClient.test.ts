@@ -92,7 +92,7 @@ test("a newcomer starts a session, allows a command, and reads the answer and th
   await shows('export const greeting = "Hello";');
 });
 
-test("whoever only types gets two lines sent, the answer in sight, and a new session to type in", async () => {
+test("whoever types gets two lines sent, the answer in sight, and an opened session to type in", async () => {
   await openClient({ width: 1000, height: 500 });
   await createAccount(page);
   for (const name of ["first", "second"]) {
@@ -108,6 +108,11 @@ test("whoever only types gets two lines sent, the answer in sight, and a new ses
       await button(page, "Stop generating").waitFor({ state: "hidden" });
     }
   }
+  const original = page.url();
+  await page.getByRole("navigation").getByRole("button", { name: /first/ }).click();
+  await page.waitForURL((url) => url.href !== original);
+  await page.keyboard.type("Again");
+  expect(await composer().inputValue()).toBe("Again");
 });
 
 test("a session that starts slowly has all that was typed since the press on New", async () => {

@@ -27,7 +27,8 @@ export function useComposerFocus(): () => void {
 
 /**
  * Gives the composer the keyboard focus when it opens for a new session, or when the focus rests on nothing,
- * or only on a pane around the view with the returned ref. It does so before the next key can arrive.
+ * only on a pane around the view with the returned ref, or on what the mouse has pressed. It does so before
+ * the next key can arrive.
  */
 export function useFocusOnOpen(isNewSession: boolean): RefObject<View | null> {
   const input = useComposerInput();
@@ -35,7 +36,9 @@ export function useFocusOnOpen(isNewSession: boolean): RefObject<View | null> {
   useEffect(() => {
     if (hasTouchKeyboard()) return;
     const view: unknown = composer.current;
-    const isUnused = view instanceof Node && document.activeElement?.contains(view);
+    const { activeElement } = document;
+    const isAround = view instanceof Node && activeElement?.contains(view);
+    const isUnused = isAround || !activeElement?.matches(":focus-visible");
     if (isNewSession || isUnused) input.current?.focus();
   }, [input, isNewSession]);
   return composer;
