@@ -36,6 +36,10 @@ export function indexedDatabase<const StoreName extends string>(
           opening.result.close();
           connection = undefined;
         };
+        // The browser closes the connection itself when the person clears the site's data.
+        opening.result.onclose = () => {
+          connection = undefined;
+        };
         resolve(opening.result);
       };
       opening.onerror = () => reject(opening.error);
