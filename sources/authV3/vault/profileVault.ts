@@ -32,12 +32,15 @@ import {
   validateSecrets,
 } from "./profileRecords";
 import { decryptJson, encryptJson, profileAad } from "./profileSealing";
+import { assertNotBlocked } from "./unlockBlock";
 import { UnlockedAccountProfile } from "./unlockedProfile";
 
 const INDEX_ITEM = "zanvo.auth-v3.profile-index";
 const ACTIVE_ITEM = "zanvo.auth-v3.active-profile";
 const REOPEN_ITEM = "zanvo.auth-v3.reopen-after-restart";
 const RECORD_ITEM = "zanvo.auth-v3.profile.";
+
+const LONGEST_BLOCK_MS = 256_000;
 
 /** How long after reloading into a new UI the app may reopen the profile automatically. */
 export const REOPEN_AFTER_RESTART_MS = 120_000;
@@ -121,11 +124,7 @@ export class AccountProfileVault {
     useBiometric,
   }: ProfileUnlockRequest): Promise<UnlockedAccountProfile> {
     const record = await this.requireRecord(profileId);
-    const blockedFor = (record.header.blockedUntil ?? 0) - Date.now();
-    if (blockedFor > 0) {
-      const seconds = Math.ceil(blockedFor / 1000);
-      throw new Error(`Too many unlock attempts. Try again in ${seconds} seconds.`);
-    }
+    assertNotBlocked(record.header.blockedUntil, LONGEST_BLOCK_MS);
     // This often runs first at start-up, and an uninitialized library would count as a failed
     // attempt.
     await cryptoReady();
@@ -412,12 +411,9 @@ function pairedMachineOf(
   });
 }
 
-/**
- * Returns the lockout in milliseconds: none for the first two failures, then doubling from 1 to 256
- * seconds.
- */
+/** Returns the lockout in milliseconds: none for the first two failures, then doubling from a second on. */
 function blockAfter(failedAttempts: number): number {
-  return failedAttempts < 3 ? 0 : 1000 * 2 ** Math.min(failedAttempts - 3, 8);
+  return failedAttempts < 3 ? 0 : Math.min(1000 * 2 ** (failedAttempts - 3), LONGEST_BLOCK_MS);
 }
 
 function openSecrets(

@@ -1,5 +1,6 @@
 /** Limits unlock attempts. A MAC keeps the stored failure count and block time from being edited. */
 import { PROFILE_ATTEMPT_STATE_TAG } from "@zanvo/zoda/authV3/crypto/contextTags";
+import { assertNotBlocked } from "@zanvo/zoda/authV3/vault/unlockBlock";
 import { decodeBase64, encodeBase64, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { subtle } from "@zanvo/zoda/platform/crypto/subtle";
 import type { BrowserProfileHeader } from "../profileTypes";
@@ -35,11 +36,7 @@ export function countsAttempts({ protector }: BrowserProfileRecord): boolean {
 
 export function assertAttemptAllowed({ failedAttempts, blockedUntil }: BrowserProfileHeader): void {
   if (failedAttempts >= MAX_FAILED_ATTEMPTS) throw new Error(NO_ATTEMPTS_LEFT);
-  const remainingMs = (blockedUntil ?? 0) - Date.now();
-  if (remainingMs > 0) {
-    const seconds = Math.ceil(remainingMs / 1000);
-    throw new Error(`Too many unlock attempts. Try again in ${seconds} seconds.`);
-  }
+  assertNotBlocked(blockedUntil, MAX_BLOCK_MS);
 }
 
 /** The third failure blocks for 2 seconds, and each further one doubles that. */

@@ -95,6 +95,17 @@ test("blocks from the third failure on, without counting blocked attempts, and e
   expect(await vault.canUnlock(ADA)).toBe(false);
 });
 
+test("a block that began while the clock was ahead ends when the clock is set right", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  await vault.createProfile(newProfile("ada", { protection: "pin", pin: "4071" }));
+  const now = Date.now();
+  vi.setSystemTime(now + 86_400_000);
+  for (let failure = 1; failure <= 3; failure += 1) await vault.unlock(ID, "1").catch(() => null);
+  await expect(vault.unlock(ID, "4071")).rejects.toThrow("in 2 seconds.");
+  vi.setSystemTime(now);
+  await vault.unlock(ID, "4071");
+});
+
 test.each<[string, (record: BrowserProfileRecord) => Promise<unknown>, string]>([
   [
     "an edited failure count",
