@@ -11,6 +11,7 @@ import {
 import { rememberTabProfile } from "./gateMemory";
 import { materialFromProfile, unlockProfile } from "./profileUnlock";
 import { createAccount } from "./setup/createAccount";
+import { recoverAccount } from "./setup/recoverAccount";
 import { installStorage, PIN, withAda, withAdaAndBob } from "./testing/storedAccounts";
 import type { TestWindow } from "./testing/testDevice";
 
@@ -80,6 +81,17 @@ test("a wrong PIN in one window leaves the account open that another window show
   const other = await device.openWindow();
   await unlockProfile(other.session, other.profile("Ada"), "4072");
   expect(other.state).toMatchObject({ view: "locked", error: expect.stringContaining("unlocked") });
+  expect([window.state.view, await workerState(window)]).toEqual(["ready", "ready"]);
+});
+
+test("a setup that fails in one window leaves the account open that another window shows", async () => {
+  const { device, window } = await withAda(PIN);
+  const other = await device.openWindow();
+  other.fill("recovering", { recoverName: "Ada", recoveryKey: "mistyped" });
+  await recoverAccount(other.session);
+  expect(other.state).toMatchObject({ view: "recovering", error: expect.any(String) });
+  await other.createAccount("Bob", { serverUrl: "https://typo example" });
+  expect(other.state).toMatchObject({ view: "creating", error: expect.any(String) });
   expect([window.state.view, await workerState(window)]).toEqual(["ready", "ready"]);
 });
 
@@ -187,9 +199,12 @@ test.each([
   },
 );
 
-test("a recovery key that was typed but not used is forgotten when an account opens", async () => {
+test("a recovery key that was typed but not used is forgotten", async () => {
   const { window } = await withAda();
   await lock(window);
+  window.fill("recovering", { recoveryKey: "TYPED" });
+  window.gate.store.navigate("add-account");
+  expect(window.state.form.recoveryKey).toBe("");
   window.fill("recovering", { recoveryKey: "TYPED" });
   await unlockAda(window);
   expect(window.state.form.recoveryKey).toBe("");

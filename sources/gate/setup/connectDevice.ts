@@ -112,7 +112,7 @@ async function connectDevice(
     return;
   }
 
-  startSetup(session);
+  const lockAfterFailure = startSetup(session);
   try {
     await assertPageServer(session, pairing, abandoned);
     const { profile } = await connectAuthV3Device({
@@ -129,7 +129,7 @@ async function connectDevice(
     await openNewlyStored(session, stored);
   } catch (error) {
     if (abandoned.aborted && isAbortError(error)) return;
-    await session.lockQuietly("device-pairing-failed");
+    await lockAfterFailure("device-pairing-failed");
     store.showWithError("connecting", pairingErrorMessage(error));
   }
 }

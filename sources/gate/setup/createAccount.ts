@@ -28,7 +28,7 @@ export async function createAccount(session: GateSession): Promise<void> {
 
   // A later lock must not find an interrupted account to close, or it would leave the recovery key page.
   session.runtimes.closeForLock();
-  startSetup(session);
+  const lockAfterFailure = startSetup(session);
   store.editForm({ acknowledged: false, recoveryWarningOpen: false });
   try {
     // An account from an earlier attempt is reused, so that no second one is left on the server.
@@ -49,7 +49,7 @@ export async function createAccount(session: GateSession): Promise<void> {
     await session.refreshProfiles();
     store.show("recovery-confirmation");
   } catch (error) {
-    await session.lockQuietly("account-creation-failed");
+    await lockAfterFailure("account-creation-failed");
     const view = store.state.newAccount ? "recovery-confirmation" : "creating";
     store.showWithError(view, setupErrorText(error, form.serverUrl));
   }

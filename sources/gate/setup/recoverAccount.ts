@@ -9,7 +9,7 @@ export async function recoverAccount(session: GateSession): Promise<void> {
   const { store, vault, agent } = session;
   const { view, form } = store.state;
   if (view !== "recovering") return;
-  startSetup(session);
+  const lockAfterFailure = startSetup(session);
   try {
     const { profile, recoveryKey } = await recoverAuthV3Account({
       serverUrl: await pageServerUrl(session, form.serverUrl),
@@ -27,7 +27,7 @@ export async function recoverAccount(session: GateSession): Promise<void> {
     store.editForm({ recoverName: "", recoveryKey: "" });
     await openNewlyStored(session, stored);
   } catch (error) {
-    await session.lockQuietly("account-recovery-failed");
+    await lockAfterFailure("account-recovery-failed");
     store.showWithError("recovering", setupErrorText(error, form.serverUrl));
   }
 }

@@ -1,4 +1,6 @@
 /** The steps that all setup flows share once the server has accepted this device. */
+import { snapshotKeepsAccount } from "@zanvo/zoda/accountAgent/requestAuthority";
+import type { AccountLockReason } from "@zanvo/zoda/accountAgent/workerProtocol";
 import { findAccount } from "@zanvo/zoda/browserVault/profileRules";
 import type {
   AccountKey,
@@ -16,10 +18,19 @@ import type { SetupForm } from "../gateStore";
 import { snapshotMatchesProfile } from "../initialProfileRoute";
 import { materialFromProfile, showUnlockFailure, unlockWorker } from "../profileUnlock";
 
-/** Holds off the worker's "ready", which arrives before the new profile is in the list. */
-export function startSetup(session: GateSession): void {
+/**
+ * Holds off the worker's "ready", which arrives before the new profile is in the list. Returns the lock
+ * for a setup that fails.
+ */
+export function startSetup(session: GateSession): (reason: AccountLockReason) => Promise<void> {
+  const { agent, store } = session;
+  const before = agent.getSnapshot();
   session.hold = true;
-  session.store.startWorking();
+  store.startWorking();
+  return async (reason) => {
+    // Another window may show the account that the worker has had open all along.
+    if (!snapshotKeepsAccount(agent.getSnapshot(), before)) await session.lockQuietly(reason);
+  };
 }
 
 export function chosenProtection({ protection, pin }: SetupForm) {
