@@ -148,7 +148,9 @@ export class GateStore {
   }
 }
 
-function formFor(view: AuthGateView, form: SetupForm): SetupForm {
+function formFor(view: AuthGateView, previous: SetupForm): SetupForm {
+  // Whoever comes to the recover step next must not find the key of someone who has left it.
+  const form = view === "recovering" ? previous : { ...previous, recoveryKey: "" };
   // These steps have no PIN control, so a choice left over from the create step would apply unseen.
   if (view === "recovering" || view === "connecting") return { ...form, ...NO_PROTECTION };
   if (view !== "creating" || form.accountName.trim()) return form;
