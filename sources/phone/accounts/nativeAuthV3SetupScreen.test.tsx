@@ -68,6 +68,11 @@ const press = async (label: string): Promise<void> => {
   fireEvent.click(await screen.findByText(label));
 };
 
+async function confirmRemoval(): Promise<void> {
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 1000);
+  await press("Confirm remove local profile");
+}
+
 function submitPin(field: HTMLElement, pin: string): void {
   fireEvent.change(field, { target: { value: pin } });
   fireEvent.keyDown(field, { key: "Enter" });
@@ -97,7 +102,7 @@ describe("a phone with one account", () => {
     vi.spyOn(vault, "unlock").mockRejectedValue(new Error("The key is gone."));
     openScreen();
     await press("Remove local profile");
-    await press("Confirm remove local profile");
+    await confirmRemoval();
     await screen.findByText(/^Profile removed from this phone\./);
   });
 
@@ -115,10 +120,10 @@ describe("a phone with one account", () => {
     openScreen(true);
     answerMemoryQuestions(() => false);
     await press("Remove local profile");
-    await press("Confirm remove local profile");
+    await confirmRemoval();
     expect(await vault.listProfiles()).toHaveLength(1);
     answerMemoryQuestions(() => true);
-    await press("Confirm remove local profile");
+    await confirmRemoval();
     await screen.findByText(/^Profile removed from this phone\./);
   });
 
@@ -127,8 +132,10 @@ describe("a phone with one account", () => {
     await vault.rememberForRestart(profileId);
     const { onUnlocked } = openScreen(true);
     await press("Remove local profile");
-    expect(await vault.listProfiles()).toHaveLength(1);
+    // The second tap of a double tap.
     await press("Confirm remove local profile");
+    expect(await vault.listProfiles()).toHaveLength(1);
+    await confirmRemoval();
     await screen.findByText(/^Profile removed from this phone\./);
     expect(await vault.listProfiles()).toEqual([]);
     expect(screen.queryByText("Back to accounts")).toBeNull();

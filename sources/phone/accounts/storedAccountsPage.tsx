@@ -6,7 +6,7 @@ import { ZanvoMark } from "@zanvo/zoda/startupVisuals/zanvoMark";
 import { InlineInput } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import type { ReactElement } from "react";
+import { type ReactElement, useRef } from "react";
 import { StyleSheet, Text } from "react-native";
 import { clearRunHereIntent, openRunHere } from "../runHere/runHereOnSetup";
 import { StartupFooter } from "../startup/startupFooter";
@@ -124,6 +124,9 @@ function AccountActions({
   );
 }
 
+/** The second tap of a double tap comes sooner. */
+const LEAST_TIME_TO_CONFIRM_MS = 500;
+
 /** The remove button, which needs a second press to confirm. */
 function RemoveAction({
   screen,
@@ -132,12 +135,16 @@ function RemoveAction({
 }: Pick<StoredAccountsPageProps, "screen" | "state"> & {
   readonly profile: AccountProfileHeader;
 }): ReactElement {
+  const askedAt = useRef(0);
   if (removeCandidateId !== profile.profileId) {
     return (
       <LinkButton
         label="Remove local profile"
         disabled={busy}
-        onPress={() => screen.change({ removeCandidateId: profile.profileId })}
+        onPress={() => {
+          askedAt.current = Date.now();
+          screen.change({ removeCandidateId: profile.profileId });
+        }}
       />
     );
   }
@@ -145,13 +152,14 @@ function RemoveAction({
     <LinkButton
       label={busy ? "Removing…" : "Confirm remove local profile"}
       disabled={busy}
-      onPress={() =>
-        removeProfile(
+      onPress={() => {
+        if (Date.now() - askedAt.current < LEAST_TIME_TO_CONFIRM_MS) return;
+        void removeProfile(
           screen,
           profile,
           "Profile removed from this phone. Pair it again from your desktop to create a fresh device credential.",
-        )
-      }
+        );
+      }}
     />
   );
 }
