@@ -79,6 +79,19 @@ test("a refused answer is reported", async () => {
   screen.getByText("Could not send this response. Try again.");
 });
 
+test("an answer that came second is not to be sent again", async () => {
+  const listing = [approval("a")];
+  const refusal = deferred<NotificationActionResult>();
+  await load(listing, { respond: () => refusal.promise });
+  render(<NotificationPanel />);
+  await press(APPROVE);
+  listing[0] = approval("a", { state: "resolved", resolvedChoiceId: "reject" });
+  await act(refreshActionableNotifications);
+  await act(async () => refusal.resolve({ ok: false, reused: false, reason: "already_resolved" }));
+  screen.getByText("Chose reject");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
 test("a request shows characters that would hide or reorder its text", async () => {
   await load([approval("a", { body: "Publish \u202Enur yrd" })]);
   render(<NotificationPanel />);

@@ -61,7 +61,6 @@ export function useNotificationRow(options: NotificationRowOptions) {
   // Back online, a queued answer either goes through or is outdated and must be given again.
   useEffect(() => {
     if (sourceAvailable || !needsYou) setError((shown) => (shown === QUEUED ? null : shown));
-    if (!needsYou) setError((shown) => (shown === SEND_FAILED ? null : shown));
   }, [sourceAvailable, needsYou]);
 
   async function attempt(operation: () => Promise<void>, failure: string): Promise<void> {
@@ -121,7 +120,8 @@ export function useNotificationRow(options: NotificationRowOptions) {
     isUnread: item.state === "unread",
     canOpen: route !== null && (options.hasScreen?.(route) ?? true),
     waits,
-    error,
+    // An answer given elsewhere can also be what refused this one.
+    error: error === SEND_FAILED && !needsYou ? null : error,
     sendingActionId,
     change,
     answer,
