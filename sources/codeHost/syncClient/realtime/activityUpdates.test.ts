@@ -46,10 +46,16 @@ test("only going offline ends the turn, and it reloads a loaded transcript", asy
   expect(server.received(PAGE)).toHaveLength(2);
 });
 
-test("a runner that stops thinking keeps its turn in flight", async () => {
-  const { activity, session } = await runningSession();
+test("a runner that stops thinking ends its turn, unless the transcript shows it as open", async () => {
+  const { client, server, activity, session } = await runningSession();
   await activity({ thinking: false });
-  expect(session()).toMatchObject({ thinking: false, turnInFlight: true, turnInFlightAt: 1000 });
+  expect(session()).toMatchObject({ thinking: false, turnInFlight: false });
+
+  server.append(SESSION, userText("question"));
+  await client.loadMessages(SESSION);
+  await activity({ thinking: true });
+  await activity({ thinking: false });
+  expect(session()).toMatchObject({ turnInFlight: true });
 });
 
 test("machine activity is written at once only when it changes", async () => {

@@ -34,7 +34,7 @@ export class ActivityUpdates {
     const session = core.session(nullableString(event.id) ?? "");
     if (!session || typeof active !== "boolean") return;
     const { id } = session;
-    const patch = activityPatch(session, active, event);
+    const patch = activityPatch(session, active, event, cache.isLoaded(id));
     if (active) this.liveness.noteRunnerActivity(id);
 
     if (active && isAttached(session) && agreesOnTurn(session, patch)) {
@@ -120,13 +120,23 @@ export class ActivityUpdates {
   }
 }
 
-/** A runner that merely stops thinking may be waiting for the user; only going offline ends the turn. */
-function activityPatch(session: Session, active: boolean, event: UnknownRecord): SessionRow {
+/**
+ * A runner that merely stops thinking may be waiting for the user, so a loaded transcript decides whether
+ * the turn has ended. Without one, nothing else would ever end it.
+ */
+function activityPatch(
+  session: Session,
+  active: boolean,
+  event: UnknownRecord,
+  hasTranscript: boolean,
+): SessionRow {
   const at = timestampOr(event.activeAt, Date.now());
   const times = { id: session.id, active, activeAt: at, updatedAt: at };
   if (!active) return { ...times, ...NO_OPEN_TURN, presence: 0 };
 
   const thinking = event.thinking === true;
+  if (session.thinking && !thinking && !hasTranscript)
+    return { ...times, ...NO_OPEN_TURN, presence: "online" };
   return {
     ...times,
     presence: "online",
