@@ -134,16 +134,17 @@ test("what arrives live is unread, even if the session was read at a later time 
   await waitFor(() => expect([unread(), toasts().length]).toEqual([0, 0]));
 });
 
-test.each<[string, (host: TestHost) => void]>([
-  ["archived", (host) => host.store.getSnapshot().setSessionArchived("s1", true)],
-  ["deleted", (host) => host.store.getSnapshot().deleteSession("s1")],
-])("nothing calls for a session that was %s on another device", async (_, remove) => {
+test.each<[string, number, (host: TestHost) => void]>([
+  ["archived", 2, (host) => host.store.getSnapshot().setSessionArchived("s1", true)],
+  ["deleted", 0, (host) => host.store.getSnapshot().deleteSession("s1")],
+])("nothing calls for a session that was %s on another device", async (_, kept, remove) => {
   const { host, updateSession } = await openClient();
   updateSession({ attention: "awaiting" });
   await ask("First");
   await deliver("session.failed", "News");
   act(() => remove(host));
   await waitFor(() => expect([unread(), toasts().length]).toEqual([0, 0]));
+  expect(getNotificationCenterSnapshot().history).toHaveLength(kept);
 });
 
 test("closing the account empties the shade", async () => {

@@ -1,6 +1,7 @@
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { firstString, lookUp } from "@zanvo/zoda/lib/records";
 import {
+  clearNotificationHistory,
   type InAppNotification,
   markNotificationsRead,
   subscribeNotificationCenter,
@@ -64,6 +65,11 @@ function useReadOnceOver(): void {
   useLeavingSessions(
     ({ archived }) => !archived,
     (ids) => markNotificationsRead((entry) => ids.includes(sessionOf(entry))),
+  );
+  // Those of a deleted session would lead nowhere.
+  useLeavingSessions(
+    () => true,
+    (ids) => clearNotificationHistory((entry) => ids.includes(sessionOf(entry))),
   );
 }
 

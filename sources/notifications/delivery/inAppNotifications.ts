@@ -141,11 +141,14 @@ export function removeNotificationFromHistory(id: string): void {
 }
 
 /** Sets no markers, so a cleared notification shows again when it is recorded again. */
-export function clearNotificationHistory(): void {
+export function clearNotificationHistory(
+  matches: (entry: InAppNotification) => boolean = () => true,
+): void {
   const { history } = center.getSnapshot();
-  if (history.length === 0) return;
-  reportDismissed(history);
-  install({ history: [] });
+  const cleared = history.filter(matches);
+  if (cleared.length === 0) return;
+  reportDismissed(cleared);
+  install({ history: history.filter((entry) => !cleared.includes(entry)) });
 }
 
 export function isNotificationProducerVisible(producerId: string | null | undefined): boolean {
