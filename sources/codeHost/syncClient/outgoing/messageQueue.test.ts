@@ -110,6 +110,15 @@ test("a screen's queue is read once its key is open, and not at each refresh aft
   expect(seen).toEqual([[], ["one"]]);
 });
 
+test("a screen's queue is read again after its first read has failed", async () => {
+  const { client, server, seen } = await watchedQueue();
+  server.enqueue(SESSION, seal(userText("one")));
+  server.refuseNext(READ, 500);
+  await expect(client.listQueuedMessages(SESSION)).rejects.toThrow("HTTP 500");
+  await advance(2000);
+  expect(seen.at(-1)).toEqual(["one"]);
+});
+
 test("a refused change keeps the list; deleting the session empties it", async () => {
   const { client, server, seen } = await watchedQueue();
   const { id } = await client.queueMessage(SESSION, "one");

@@ -57,7 +57,7 @@ export class MessageQueue {
     return this.core.sessionKey(sessionId) !== null;
   }
 
-  /** Without `fresh`, a running read is shared. */
+  /** Without `fresh`, a running read is shared. A failed one is repeated while somebody watches the queue. */
   async listQueuedMessages(sessionId: string, { fresh = false } = {}): Promise<QueuedMessage[]> {
     this.core.resetForReadOwner(this.core.captureReadContext());
     if (!this.core.session(sessionId)) return [];
@@ -65,17 +65,18 @@ export class MessageQueue {
     if (!key) return this.lists.get(sessionId);
     const newest = this.queuedMessageReads.get(sessionId);
     const read = !fresh && newest?.isRunning ? newest : this.startRead(sessionId, key);
-    return [...(await read.result)];
-  }
-
-  /** Reads a queue that somebody watches, and again until a read succeeds. */
-  async reloadQueue(sessionId: string): Promise<void> {
-    if (!this.watchedSessions().includes(sessionId)) return;
-    await this.core.readRetries.run(
+    const messages = await this.core.readRetries.run(
       `queue ${sessionId}`,
-      () => this.listQueuedMessages(sessionId, { fresh: true }),
+      () => read.result,
       () => this.reloadQueue(sessionId),
     );
+    return [...messages];
+  }
+
+  /** Reads a queue that somebody watches. */
+  async reloadQueue(sessionId: string): Promise<void> {
+    if (!this.watchedSessions().includes(sessionId)) return;
+    await this.listQueuedMessages(sessionId, { fresh: true });
   }
 
   /** A screen asks for its queue once, perhaps before the session's key is open. */
