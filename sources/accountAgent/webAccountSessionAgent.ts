@@ -258,7 +258,13 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
     if (!material) {
       throw new Error("Unlocked account material is unavailable for browser-session renewal.");
     }
-    await this.signInAgain(material);
+    try {
+      await this.signInAgain(material);
+    } catch (error) {
+      // The worker drops an account that the server refuses, so every later request would fail as well.
+      if (this.getSnapshot().state === "error") quietly(() => this.lock("unlock-failed"));
+      throw error;
+    }
   }
 
   private async reopenAccount(): Promise<void> {

@@ -111,6 +111,21 @@ describe("the runtime is disposed", () => {
     expect(window.state).toMatchObject({ view: "chooser", runtime: null });
   });
 
+  test("when the server no longer accepts the device", async () => {
+    const { device, window } = await withAda();
+    const error = "invalid_browser_session";
+    const message = "This device was removed.";
+    device.services.unshift({
+      fetch: ({ url }) =>
+        url.includes("/auth/") ? Response.json({ error, message }, { status: 401 }) : null,
+    });
+    await expect(window.state.runtime?.authorizedFetch("/v3/auth/principal")).rejects.toThrow(
+      message,
+    );
+    await window.reaches("chooser");
+    expect(window.state).toMatchObject({ runtime: null, notice: expect.stringContaining(message) });
+  });
+
   test("as soon as a lock has failed", async () => {
     const { window } = await withAda();
     vi.spyOn(window.session.agent, "lock").mockRejectedValueOnce(new Error("Silent."));

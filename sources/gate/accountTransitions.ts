@@ -67,6 +67,9 @@ export function handlePublishedSnapshot(
   if (session.options().retireRuntimeOnNonReadyAgentState) {
     session.runtimes.retireIfInterrupted(snapshot);
   }
+  // The lock that follows takes the person to the accounts, where this says why.
+  const isLost = snapshot.state === "error" && session.runtimes.runtime !== null;
+  if (isLost) session.store.setNotice(snapshot.error);
   if (isLockState(snapshot.state)) handleLock(session);
   else if (snapshot.state === "ready") followReadyAccount(session, snapshot);
 }
