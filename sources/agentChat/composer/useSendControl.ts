@@ -1,4 +1,6 @@
 import { delay } from "@zanvo/zoda/lib/abort";
+import { useDoubleTap } from "@zanvo/zoda/lib/useDoubleTap";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useState } from "react";
 import type { AgentInputProps, SendButtonState } from "./composerTypes";
 import { getAgentInputSendState } from "./sendRules";
@@ -20,6 +22,7 @@ export interface SendControl {
 export function useSendControl(props: AgentInputProps): SendControl {
   const { onAbort, isMicActive = false, isSending = false } = props;
   const [isAborting, setAborting] = useState(false);
+  const doubleTap = useDoubleTap();
   const hasAttachments = Boolean(props.attachments?.length);
   const { hasText, isBlocked, isStopMode, canPressSendButton } = getAgentInputSendState({
     ...props,
@@ -46,7 +49,12 @@ export function useSendControl(props: AgentInputProps): SendControl {
   }
 
   function press(): void {
-    if (isStopMode) return void abort();
+    if (isStopMode) {
+      // In a browser, the app drops the second click of any double click.
+      if (!isNativeBuild || !doubleTap.isSecondTap()) void abort();
+      return;
+    }
+    doubleTap.begin();
     props.onLightInteraction?.();
     if (hasContent && !isMicActive) props.onSend();
     else props.onMicPress?.();

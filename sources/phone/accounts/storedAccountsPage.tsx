@@ -1,12 +1,13 @@
 import { accountDisplayName } from "@zanvo/zoda/accountScreens/accountNames";
 import { isLongEnoughPin } from "@zanvo/zoda/authV3/vault/pinRule";
 import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
+import { useDoubleTap } from "@zanvo/zoda/lib/useDoubleTap";
 import { describeAccountProfileIdentity } from "@zanvo/zoda/pairing/pairingIdentity";
 import { ZanvoMark } from "@zanvo/zoda/startupVisuals/zanvoMark";
 import { InlineInput } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { type ReactElement, useRef } from "react";
+import type { ReactElement } from "react";
 import { StyleSheet, Text } from "react-native";
 import { clearRunHereIntent, openRunHere } from "../runHere/runHereOnSetup";
 import { StartupFooter } from "../startup/startupFooter";
@@ -124,9 +125,6 @@ function AccountActions({
   );
 }
 
-/** The second tap of a double tap comes sooner. */
-const LEAST_TIME_TO_CONFIRM_MS = 500;
-
 /** The remove button, which needs a second press to confirm. */
 function RemoveAction({
   screen,
@@ -135,14 +133,14 @@ function RemoveAction({
 }: Pick<StoredAccountsPageProps, "screen" | "state"> & {
   readonly profile: AccountProfileHeader;
 }): ReactElement {
-  const askedAt = useRef(0);
+  const doubleTap = useDoubleTap();
   if (removeCandidateId !== profile.profileId) {
     return (
       <LinkButton
         label="Remove local profile"
         disabled={busy}
         onPress={() => {
-          askedAt.current = Date.now();
+          doubleTap.begin();
           screen.change({ removeCandidateId: profile.profileId });
         }}
       />
@@ -153,7 +151,7 @@ function RemoveAction({
       label={busy ? "Removing…" : "Confirm remove local profile"}
       disabled={busy}
       onPress={() => {
-        if (Date.now() - askedAt.current < LEAST_TIME_TO_CONFIRM_MS) return;
+        if (doubleTap.isSecondTap()) return;
         void removeProfile(
           screen,
           profile,
