@@ -1,7 +1,7 @@
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
+import { describeFailure, notDone } from "@zanvo/zoda/zodaSessions/describeFailure";
 import { type ReactNode, useState } from "react";
 import { View } from "react-native";
-import { describeFailure, notDone } from "../describeFailure";
 import { useComposerFocus } from "./composerInput";
 
 /** Runs an action and shows its failure as "<subject> was not <done>." Never rejects. */

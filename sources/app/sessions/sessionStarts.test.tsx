@@ -79,3 +79,11 @@ test("a start that may have failed points to the list, and the next one takes ov
   await act(start);
   expect([router.getSnapshot(), storedText("second")]).toEqual(["/sessions/second", "not lost"]);
 });
+
+test("a refusal without a sentence of its own does not show its code", async () => {
+  const { result, start } = openWorkspace(() =>
+    Response.json({ error: "rate_limited" }, { status: 429 }),
+  );
+  await act(start);
+  expect(result.current?.failure).toMatch(/^Something went wrong/);
+});

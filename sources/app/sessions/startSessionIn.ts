@@ -4,6 +4,7 @@ import {
   parseMcpDefaultsJson,
 } from "@zanvo/zoda/zodaSessions/defaults/mcpConfig";
 import { loadZodaGlobalDefaults } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
+import { describeFailure } from "@zanvo/zoda/zodaSessions/describeFailure";
 import { StartSessionOutcomeUnknownError } from "@zanvo/zoda/zodaSessions/launch/launchErrors";
 import { startZodaSession } from "@zanvo/zoda/zodaSessions/launch/startSession";
 import { launchFailureSentence } from "@zanvo/zoda/zodaSessions/workbench/errors";
@@ -32,5 +33,5 @@ export async function startSessionIn(workspace: Workspace): Promise<string> {
 export function failureSentence(error: unknown): string {
   return error instanceof StartSessionOutcomeUnknownError
     ? UNCONFIRMED
-    : launchFailureSentence(error);
+    : describeFailure(launchFailureSentence(error));
 }

@@ -6,9 +6,9 @@ import type { Session } from "@zanvo/zoda/records/session";
 import { Dialog, Notice, Toast } from "@zanvo/zoda/ui/controls/uiKit";
 import { StandardModal } from "@zanvo/zoda/ui/overlays/standardModal";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { describeFailure, notDone } from "@zanvo/zoda/zodaSessions/describeFailure";
 import { type ReactElement, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { StyleSheet, View } from "react-native";
-import { describeFailure, notDone } from "../describeFailure";
 import { leaveSession, openSession } from "../navigation";
 import { sessionName } from "./sessionName";
 

@@ -5,10 +5,10 @@ import type { SessionMessagesLoadState } from "@zanvo/zoda/records/storeSnapshot
 import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
 import { Button, EmptyState, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { describeFailure } from "@zanvo/zoda/zodaSessions/describeFailure";
 import { type ComponentProps, memo, type ReactElement, useMemo, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { useIsConnectionLost } from "../connectionNotice";
-import { describeFailure } from "../describeFailure";
 import { createChatRuntime } from "./chatAdapter";
 import { createPermissionHandlers } from "./requests/permissionHandlers";
 import { TRANSCRIPT_MAX_WIDTH } from "./transcriptContext";

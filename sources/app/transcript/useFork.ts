@@ -4,8 +4,8 @@ import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import { forkLimit } from "@zanvo/zoda/projection/turns/forkLimit";
+import { describeFailure, notDone } from "@zanvo/zoda/zodaSessions/describeFailure";
 import { useCallback, useMemo, useRef, useState } from "react";
-import { describeFailure, notDone } from "../describeFailure";
 
 export interface ForkControl {
   /** The host forks no session whose turn is open. */

@@ -79,6 +79,21 @@ test("a row is locked during its request, and shows a refusal", async () => {
   expect(button("Retry t").getAttribute("aria-disabled")).toBeNull();
 });
 
+test.each([
+  [new TypeError("Failed to fetch"), /^The server cannot be reached/],
+  [Response.json({ error: "task_not_found" }, { status: 404 }), /^That action does not apply/],
+])("the failure %j is put into words", async (outcome, words) => {
+  setTestHost({
+    async answer() {
+      if (outcome instanceof Error) throw outcome;
+      return outcome;
+    },
+  });
+  render(<BackgroundTaskPanel tasks={[backgroundTask("t", { canCancel: true })]} />);
+  fireEvent.click(button("Stop t"));
+  expect((await screen.findByRole("alert")).textContent).toMatch(words);
+});
+
 test("a task opens its link only when the link is allowed", () => {
   const tasks = [
     backgroundTask("safe", { deepLink: "zanvocode://sessions/sess_1" }),

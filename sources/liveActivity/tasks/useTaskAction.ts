@@ -1,9 +1,9 @@
-import { messageOf } from "@zanvo/zoda/lib/messageOf";
+import { describeFailure } from "@zanvo/zoda/zodaSessions/describeFailure";
 import { useState } from "react";
 
 export interface TaskAction<Name> {
   readonly pending: Name | null;
-  /** The message of the last action's failure. */
+  /** Why the last action failed. */
   readonly error: string | null;
   run(name: Name, request: () => Promise<unknown>): Promise<void>;
 }
@@ -23,7 +23,7 @@ export function useTaskAction<Name extends string>(): TaskAction<Name> {
         // A deleted row stays disabled until it leaves the list.
         if (name !== "delete") setPending(null);
       } catch (failure) {
-        setError(messageOf(failure));
+        setError(describeFailure(failure));
         setPending(null);
       }
     },

@@ -2,7 +2,7 @@ import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnava
 import { MACHINE_STOPPED_ANSWERING } from "@zanvo/zoda/host/multiDevice/tunnelExchange";
 import { TUNNEL_CLOSED } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
-import { describeWorkbenchError } from "@zanvo/zoda/zodaSessions/workbench/errors";
+import { describeWorkbenchError } from "./workbench/errors";
 
 /** A sentence for the user in place of a network error's own text or a server's bare code. */
 export function describeFailure(error: unknown): string {
