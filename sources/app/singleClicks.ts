@@ -1,34 +1,37 @@
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import type { RefCallback } from "react";
 import type { View } from "react-native";
+import { hasTouchKeyboard } from "./composer/composerInput";
 
 /**
  * The ref of a view in which a double click presses once. Its second click would land on whatever the
  * first one put there: Stop in place of Send, or the Allow of a request that the user has not read.
+ *
+ * Whoever presses a button there with the mouse while writing can go on writing.
  */
 export const singleClicksRef: RefCallback<View> = (view) => {
   const page = pageWindow();
   if (!page || !(view instanceof page.HTMLElement)) return;
   view.addEventListener("pointerdown", keepFocus, true);
-  view.addEventListener("mousedown", dropRepeatedPress, true);
+  view.addEventListener("mousedown", keepFocus, true);
   view.addEventListener("click", dropRepeatedPress, true);
   return () => {
     view.removeEventListener("pointerdown", keepFocus, true);
-    view.removeEventListener("mousedown", dropRepeatedPress, true);
+    view.removeEventListener("mousedown", keepFocus, true);
     view.removeEventListener("click", dropRepeatedPress, true);
   };
 };
 
-/** A press on a disabled button would take the keyboard focus out of the field beside it. */
-function keepFocus(event: PointerEvent): void {
-  if (event.target instanceof Element && event.target.closest(":disabled")) event.preventDefault();
+/** A disabled button gets no `mousedown`, but passes the focus on to the pane around it. */
+function keepFocus(event: MouseEvent): void {
+  const isWriting = document.activeElement?.tagName === "TEXTAREA" && !hasTouchKeyboard();
+  const button = event.type === "mousedown" ? "[role=button]" : ":disabled";
+  if (isWriting && event.target instanceof Element && event.target.closest(button))
+    event.preventDefault();
 }
 
 function dropRepeatedPress(event: MouseEvent): void {
   if (event.detail < 2 || !(event.target instanceof Element)) return;
   // Opening and closing something in quick succession is harmless, and often meant.
-  if (!event.target.closest("[role=button]:not([aria-expanded])")) return;
-  event.stopPropagation();
-  // The second press would also move the keyboard focus there.
-  event.preventDefault();
+  if (event.target.closest("[role=button]:not([aria-expanded])")) event.stopPropagation();
 }

@@ -105,16 +105,6 @@ test.each([
   },
 );
 
-test("whoever chooses a mode with the mouse goes on writing", async () => {
-  const page = await openComposerPage(profile);
-  await input(page).pressSequentially("First");
-  await page.getByRole("button", { name: "Permission mode: Ask" }).click();
-  await page.getByRole("radio", { name: "Plan" }).click();
-  await focusOf(page).toBe("Message");
-  await page.keyboard.type(" plan");
-  await textOf(page).toBe("First plan");
-});
-
 test.each(["dark", "light"])("axe finds nothing serious in the %s theme", async (theme) => {
   const page = await openComposerPage(profile);
   await page.evaluate((name) => localStorage.setItem("zanvo-zoda.theme", name), theme);

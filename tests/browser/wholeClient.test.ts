@@ -111,8 +111,11 @@ test("whoever types gets two lines sent, the answer in sight, and an opened sess
   const original = page.url();
   await page.getByRole("navigation").getByRole("button", { name: /first/ }).click();
   await page.waitForURL((url) => url.href !== original);
-  await page.keyboard.type("Again");
-  expect(await composer().inputValue()).toBe("Again");
+  await page.keyboard.type("Plan");
+  await button(page, /^Permission mode: Ask/).click();
+  await page.getByRole("radio", { name: "Plan" }).click();
+  await page.keyboard.type(" it");
+  expect(await composer().inputValue()).toBe("Plan it");
 });
 
 test("a session that starts slowly has all that was typed since the press on New", async () => {

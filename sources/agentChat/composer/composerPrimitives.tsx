@@ -11,13 +11,6 @@ export interface ComposerButtonProps extends Omit<ControlPressableProps, "style"
   readonly children?: ReactNode;
 }
 
-/** Someone who writes and presses a button with the mouse goes on writing. */
-const keepInputFocus: object = {
-  onMouseDown(event: MouseEvent) {
-    if (document.activeElement?.tagName === "TEXTAREA") event.preventDefault();
-  },
-};
-
 /** A labelled button that centres its content and dims while pressed. */
 export function ComposerButton({
   label,
@@ -29,7 +22,6 @@ export function ComposerButton({
     <ControlPressable
       role="button"
       aria-label={label}
-      {...keepInputFocus}
       {...pressable}
       style={({ pressed }) => [styles.button, style, pressed && { opacity: pressedOpacity }]}
     />
