@@ -124,6 +124,25 @@ test("no session is listed by its id while it waits for its key", async () => {
   screen.getByText("Unlocked");
 });
 
+test("the arrow keys lead through the sessions, and Tab past them", async () => {
+  const { state } = await mount(1440);
+  const session = (id: string, lastMessageAt: number) => ({
+    id,
+    metadata: { title: `Row ${id}` },
+    lastMessageAt,
+  });
+  act(() => state().applySessions([session("a", 9), session("b", 8), session("c", 7)]));
+  await act(async () => openSession("b"));
+  const rows = [/Row a/, /Row b/, /Row c/, /Fix login/].map((name) =>
+    screen.getByRole("button", { name }),
+  );
+  expect(rows.map(({ tabIndex }) => tabIndex)).toEqual([0, 0, -1, -1]);
+  rows[1]?.focus();
+  const press = (key: string) => fireEvent.keyDown(document.activeElement ?? document, { key });
+  for (const key of ["ArrowDown", "ArrowDown", "ArrowDown", "ArrowUp"]) press(key);
+  expect(rows.findIndex((row) => row === document.activeElement)).toBe(2);
+});
+
 test("on a narrow window the list comes back where the user left it", async () => {
   const { state } = await mount(390);
   const rows = Array.from({ length: 60 }, (_, index) => ({

@@ -29,6 +29,7 @@ import { FlatList, ScrollView, StyleSheet, View } from "react-native";
 import { ActivityButton } from "../activity/activityButton";
 import { useIsConnectionLost } from "../connectionNotice";
 import { PaneHeader, PaneSection } from "../paneHeader";
+import { arrowKeys } from "./arrowKeys";
 import { MachineRow } from "./machineRow";
 import { SessionRow } from "./sessionRow";
 import { WorkspaceRow } from "./workspaceRow";
@@ -64,8 +65,13 @@ export function SessionList({
   const now = useMinuteClock();
   const isConnectionLost = useIsConnectionLost();
   const renderItem = useCallback(
-    ({ item }: { readonly item: Session }) => (
-      <SessionRow session={item} isOpen={item.id === openSessionId} now={now} />
+    ({ item, index }: { readonly item: Session; readonly index: number }) => (
+      <SessionRow
+        session={item}
+        isFirst={index === 0}
+        isOpen={item.id === openSessionId}
+        now={now}
+      />
     ),
     [openSessionId, now],
   );
@@ -94,6 +100,7 @@ export function SessionList({
         </>
       )}
       <FlatList
+        {...arrowKeys}
         ref={list}
         data={sessions}
         keyExtractor={idOf}

@@ -5,15 +5,22 @@ import { Badge, ListRow } from "@zanvo/zoda/ui/controls/uiKit";
 import { memo } from "react";
 import { Text } from "react-native";
 import { openSession } from "../navigation";
+import { tabIndexOfRow } from "./arrowKeys";
 import { sessionName } from "./sessionName";
 
 export interface SessionRowProps {
   readonly session: Session;
+  readonly isFirst: boolean;
   readonly isOpen: boolean;
   readonly now: number;
 }
 
-export const SessionRow = memo(function SessionRow({ session, isOpen, now }: SessionRowProps) {
+export const SessionRow = memo(function SessionRow({
+  session,
+  isFirst,
+  isOpen,
+  now,
+}: SessionRowProps) {
   const age = formatCompactAge(session.lastMessageAt ?? session.updatedAt, now);
   const isWaiting = deriveSessionActivityStatus(session) === "awaiting";
   return (
@@ -26,6 +33,7 @@ export const SessionRow = memo(function SessionRow({ session, isOpen, now }: Ses
       subtitleNumberOfLines={1}
       trailing={isWaiting ? <Badge label="Needs you" tone="warn" /> : age}
       current={isOpen}
+      tabIndex={tabIndexOfRow(isFirst, isOpen)}
       onPress={() => openSession(session.id)}
     />
   );

@@ -83,6 +83,8 @@ export interface ControlListRowProps {
   /** Only on a row with `onPress`. */
   readonly onLongPress?: () => void;
   readonly expanded?: boolean;
+  /** -1 keeps the row from the Tab key, for a list that the arrow keys lead through. */
+  readonly tabIndex?: 0 | -1;
   readonly accessibilityLabel?: string;
   readonly accessibilityHint?: string;
   readonly testID?: string;
@@ -148,6 +150,7 @@ export function ControlListRow(row: ControlListRowProps): ReactElement {
       role="button"
       aria-label={row.accessibilityLabel ?? (typeof row.title === "string" ? row.title : undefined)}
       disabled={disabled}
+      tabIndex={row.tabIndex}
       onPress={() => onPress()}
       onLongPress={onLongPress && (() => onLongPress())}
       style={boxStyle}
