@@ -1,6 +1,7 @@
 /** A window shows an account only while it is meant to, and never with another account's keys. */
 import { newProfile } from "@zanvo/zoda/browserVault/testing/testProfiles";
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
+import { IDBObjectStore } from "fake-indexeddb";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import {
   followAnnouncedProfile,
@@ -81,6 +82,19 @@ test("a wrong PIN in one window leaves the account open that another window show
   const other = await device.openWindow();
   await unlockProfile(other.session, other.profile("Ada"), "4072");
   expect(other.state).toMatchObject({ view: "locked", error: expect.stringContaining("unlocked") });
+  expect([window.state.view, await workerState(window)]).toEqual(["ready", "ready"]);
+});
+
+test("a full disk in one window leaves the account open that another window shows", async () => {
+  const { device, window } = await withAda(PIN);
+  const other = await device.openWindow();
+  const full = new DOMException("The quota has been exceeded.", "QuotaExceededError");
+  const put = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+    throw full;
+  });
+  onTestFinished(() => put.mockRestore());
+  await unlockProfile(other.session, other.profile("Ada"), PIN.pin);
+  expect(other.state).toMatchObject({ view: "locked", error: expect.stringContaining("be full") });
   expect([window.state.view, await workerState(window)]).toEqual(["ready", "ready"]);
 });
 

@@ -57,8 +57,9 @@ export function indexedDatabase<const StoreName extends string>(
     });
     const transaction = (await connection).transaction(names, mode);
     return new Promise((resolve, reject) => {
-      transaction.onabort = () =>
-        reject(transaction.error ?? new Error("The browser's storage refused the change."));
+      // A transaction that a full disk interrupts reports an error, but never that it was aborted.
+      transaction.onerror = transaction.onabort = ({ target }) =>
+        reject((target as IDBRequest | IDBTransaction).error);
       try {
         const result = operation(transaction);
         transaction.oncomplete = () => resolve(result);
@@ -73,12 +74,17 @@ export function indexedDatabase<const StoreName extends string>(
     async request(storeName, mode, operation) {
       const request = await transact([storeName], mode, (transaction) =>
         operation(transaction.objectStore(storeName)),
-      );
+      ).catch(refuse);
       return request.result;
     },
     write: (names, operation) =>
       transact(names, "readwrite", (transaction) =>
         operation((storeName) => transaction.objectStore(storeName)),
-      ),
+      ).catch(refuse),
   };
+}
+
+/** The browser's own words are for developers, and their names are those of failures in its cryptography. */
+function refuse(cause: unknown): never {
+  throw new Error("This browser’s storage failed. It may be full or blocked.", { cause });
 }
