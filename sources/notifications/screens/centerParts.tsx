@@ -146,7 +146,10 @@ export function SourceStatus({
   const isProblem = center.offline || center.loadStatus !== "unavailable";
   return (
     <View style={styles.status}>
-      <Text role={isProblem ? "alert" : undefined} style={[Typography.text(12), { color: muted }]}>
+      <Text
+        role={isProblem ? "alert" : undefined}
+        style={[styles.statusText, Typography.text(12), { color: muted }]}
+      >
         {text}
       </Text>
       {isProblem && (
@@ -176,4 +179,6 @@ const styles = StyleSheet.create({
   chipScroller: { flexGrow: 0, flexShrink: 0, margin: -FOCUS_RING_REACH },
   chipScrollerContent: { padding: FOCUS_RING_REACH },
   status: { alignItems: "flex-start", gap: SPACING.xs },
+  // As far in as the notifications below it, and as the label of the button.
+  statusText: { paddingHorizontal: SPACING.md },
 });
