@@ -99,6 +99,7 @@ export class Turn {
   /** Returns why the script failed, or null. */
   private async run(script: () => Promise<void>): Promise<string | null> {
     const { accountId, session, acceptedMessageId, signal } = this.options;
+    session.setAttention(null);
     const marker = Buffer.from(acceptedMessageId).toString("base64url");
     const binding = {
       accountId,
@@ -122,6 +123,7 @@ export class Turn {
         ? { zoda: "turn.stopped", presentation: "warning", text: "Turn stopped before finishing." }
         : { zoda: "turn.failed", presentation: "error", text: failure };
       await this.record.write({ t: "service", ...notice });
+      if (!signal.aborted) session.setAttention("error");
     }
     const zodaTurnReceipt = { schemaVersion: 1, binding, executionOutcome: status };
     await this.record.write(

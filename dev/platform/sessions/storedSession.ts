@@ -50,7 +50,7 @@ export class StoredSession {
   private updatedAt = this.createdAt;
   private revision = 1;
   private archived = false;
-  private attention: "awaiting" | null = null;
+  private attention: "awaiting" | "error" | null = null;
   private activity = { active: true, thinking: false, activeAt: this.createdAt };
 
   constructor(
@@ -133,7 +133,8 @@ export class StoredSession {
     this.announce({ t: "update-session", id: this.id, archived });
   }
 
-  setAttention(attention: "awaiting" | null): void {
+  setAttention(attention: StoredSession["attention"]): void {
+    if (attention === this.attention) return;
     this.attention = attention;
     this.announce({ t: "update-session", id: this.id, attention });
   }
