@@ -81,6 +81,12 @@ function AccountActions({
   return (
     <>
       {hasPin && <PinInput screen={screen} pin={state.pin} />}
+      {/* At the end of the page, a small phone would not show it. */}
+      {error ? (
+        <Text role="alert" style={[setupText.copy, { color: danger }]}>
+          {error}
+        </Text>
+      ) : null}
       <LinkButton
         testID="create-on-this-phone"
         label="Create on this phone"
@@ -116,11 +122,6 @@ function AccountActions({
       {canRemove && selectedProfile && (
         <RemoveAction screen={screen} state={state} profile={selectedProfile} />
       )}
-      {error ? (
-        <Text role="alert" style={[setupText.copy, { color: danger }]}>
-          {error}
-        </Text>
-      ) : null}
     </>
   );
 }
