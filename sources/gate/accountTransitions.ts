@@ -111,7 +111,10 @@ async function removeProfile(session: GateSession, profileId: string): Promise<v
 /** Another window has opened an account in the shared worker, or the worker is back from a renewal. */
 function followReadyAccount(session: GateSession, snapshot: AccountSessionSnapshot): void {
   const { store, runtimes } = session;
-  if (session.hold || store.state.newAccount || store.state.view === "creating") return;
+  const { view, newAccount } = store.state;
+  // The other window may have added the account, or recovered it, which ends its PIN.
+  if (view === "chooser" || view === "locked") quietly(() => session.refreshProfiles());
+  if (session.hold || newAccount || view === "creating") return;
   const profile = session.profileOf(snapshot);
   if (!profile) {
     session.hold = true;

@@ -102,7 +102,9 @@ export class GateStore {
   }
 
   setProfiles(profiles: readonly BrowserProfileHeader[]): void {
-    this.change({ profiles });
+    const { selected } = this.state;
+    const current = profiles.find(({ profileId }) => profileId === selected?.profileId);
+    this.change({ profiles, selected: current ?? selected });
   }
 
   select(selected: BrowserProfileHeader | null): void {

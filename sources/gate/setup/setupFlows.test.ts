@@ -226,6 +226,20 @@ test("a recovered account that does not open yet waits on its unlock panel", asy
   expect(window.state.view).toBe("ready");
 });
 
+test("a window that asks for a PIN stops when another one has recovered the account without it", async () => {
+  const device = await testDevice();
+  const window = await device.openWindow();
+  const recoveryKey = await window.createAccount("Ada", PIN);
+  await lockOpenAccount(window.session);
+  await window.reaches("locked");
+  const other = await device.openWindow();
+  expect(other.state).toMatchObject({ view: "locked", selected: { protection: "pin" } });
+  window.fill("recovering", { recoverName: "Ada", recoveryKey });
+  await recoverAccount(window.session);
+  await vi.waitUntil(() => other.state.selected?.protection === "device");
+  expect(other.state.view).toBe("locked");
+});
+
 test("a profile that was stored despite an error is reused only with its own protection", async () => {
   const device = await testDevice();
   const window = await device.openWindow();
