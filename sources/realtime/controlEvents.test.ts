@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { applyDomainEvent, invalidateChangedFiles } from "./controlEvents";
 import {
   type ControlInvalidationEvent,
@@ -81,4 +81,20 @@ test("retry delays grow up to a limit, and retries never stop", () => {
   expect(wait(1)).toBeLessThan(625);
   expect(wait(1000)).toBeGreaterThanOrEqual(7500);
   expect(wait(1000)).toBeLessThanOrEqual(10_000);
+});
+
+test("connections that are lost at once are restored ever more slowly, until one holds", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const policy = new InfiniteJitterRetryPolicy();
+  const waits = Array.from({ length: 8 }, () => {
+    const wait = policy.nextRetryDelayInMilliseconds({ previousRetryCount: 0 });
+    vi.advanceTimersByTime(wait + 5);
+    return wait;
+  });
+  expect(waits[0]).toBe(0);
+  expect(waits[2]).toBeGreaterThanOrEqual(750);
+  expect(waits[7]).toBeGreaterThanOrEqual(7500);
+  vi.advanceTimersByTime(10_000);
+  expect(policy.nextRetryDelayInMilliseconds({ previousRetryCount: 0 })).toBe(0);
 });
