@@ -26,12 +26,16 @@ export function messagePagePath(sessionId: string, afterSeq: number, limit: numb
   return `${sessionMessagesPath(sessionId)}?after_seq=${afterSeq}&limit=${limit}`;
 }
 
-/** Every row above `afterSeq`; with `upToSeq`, up to and including the first row that reaches it. */
+/**
+ * Every row above `afterSeq`; with `upToSeq`, up to and including the first row that reaches it. Once
+ * `isCancelled` says so, no further page is requested and the rows are incomplete.
+ */
 export async function fetchMessagesAfter(
   requests: JsonRequests,
   sessionId: string,
   afterSeq: number,
   upToSeq?: number,
+  isCancelled?: () => boolean,
 ): Promise<WireMessageRow[]> {
   const rows: WireMessageRow[] = [];
   let cursor = afterSeq;
@@ -48,7 +52,7 @@ export async function fetchMessagesAfter(
       if (isFilledText(row.id)) rows.push(row);
       if (upToSeq !== undefined && cursor >= upToSeq) return rows;
     }
-    if (!page.hasMore) return rows;
+    if (!page.hasMore || isCancelled?.()) return rows;
     if (page.messages.length === 0) {
       throw new Error("Invalid session message response: hasMore without a message page.");
     }

@@ -84,6 +84,18 @@ test("leaving during the first load drops it; coming back meanwhile still gets t
   expect(texts()).toEqual(["hello"]);
 });
 
+test("leaving during the first load requests none of the pages that are left", async () => {
+  const { client, server } = await startTestSyncClient();
+  for (let row = 0; row < 101; row += 1) server.append(SESSION, agentText("hello"));
+  const release = server.holdNext(PAGE);
+  const dropped = client.loadMessages(SESSION);
+  await advance();
+  client.leaveSession(SESSION);
+  release();
+  await dropped;
+  expect(server.received(PAGE)).toHaveLength(1);
+});
+
 test("a follow-up does not run for a session that was deleted in the gap", async () => {
   const { client, transcript } = await startTestSyncClient();
   void client.loadMessages(SESSION);
