@@ -126,6 +126,22 @@ test("the wheel also turns over the control that jumps to the latest", async () 
   await expect.poll(distanceFromBottom).toBe(1000);
 });
 
+test("the jump reaches the end while a request in sight keeps the rows still", async () => {
+  await open(200);
+  await page.evaluate(() => transcriptPage.appendRequest("short", "Bash", { command: "ls" }));
+  let lines = 0;
+  const distanceAfterOutput = async () => {
+    lines += 1;
+    await page.evaluate((answer) => transcriptPage.stream(answer), paragraphs(lines));
+    await settled();
+    return distanceFromBottom();
+  };
+  await expect.poll(distanceAfterOutput, { timeout: 5000 }).toBeGreaterThan(0);
+  await wheel(-50);
+  await pill().click();
+  await expect.poll(distanceFromBottom).toBe(0);
+});
+
 test("scrolling back to the bottom resumes following", async () => {
   await open(200);
   await wheel(-400);

@@ -107,7 +107,9 @@ export class ScrollNode {
 
   /** Keeps what stands at the lower edge of the view there after the view changed its height. */
   followLowerEdge(): void {
-    if (this.element) this.moveTo(this.lastTop + this.viewHeight - this.element.clientHeight);
+    const lost = this.viewHeight - (this.element?.clientHeight ?? 0);
+    // Any move, even to the same place, would end a scroll that is under way.
+    if (lost !== 0) this.moveTo(this.lastTop + lost);
   }
 
   /** Keeps what the reader sees first where it is on screen after the content above it changed. */
