@@ -86,6 +86,31 @@ test.each([
   },
 );
 
+test.each([
+  ["a key", () => list().press("PageUp")],
+  [
+    "a slow trackpad",
+    async () => {
+      await list().hover();
+      for (let step = 0; step < 10; step += 1) {
+        await page.mouse.wheel(0, -1);
+        await list().evaluate(() => new Promise(requestAnimationFrame));
+      }
+    },
+  ],
+])("%s leaves the end while an answer grows in every frame", async (_, scrollUp) => {
+  await open(200);
+  const streamed = page.evaluate(async () => {
+    for (let words = 1; words <= 60; words += 1) {
+      await new Promise(requestAnimationFrame);
+      transcriptPage.stream("word ".repeat(words));
+    }
+  });
+  await scrollUp();
+  await streamed;
+  expect(await pill().count()).toBe(1);
+});
+
 test("text stays selected while an answer streams on and when it is stored", async () => {
   await open(10);
   const selected = () => page.evaluate(() => String(getSelection()));

@@ -87,9 +87,10 @@ export function BrowserList<Item>({
     fillViewport();
   }
 
-  /** These keys would only reach the ends of the window. */
   function onKeyDown(event: KeyboardEvent): void {
     if (event.target !== event.currentTarget) return;
+    if (scrollsUp(event) && !node.isAtTop) scroller.upwardKeyPressed();
+    // These keys would only reach the ends of the window.
     if (event.key === "Home" && start > 0) {
       scroller.dragStarted();
       pendingScroll.current = () => node.scrollToTop();
@@ -144,6 +145,10 @@ export function BrowserList<Item>({
       <div style={jumpControlStyle}>{jumpControl && <FocusReturn>{jumpControl}</FocusReturn>}</div>
     </section>
   );
+}
+
+function scrollsUp({ key, shiftKey }: KeyboardEvent): boolean {
+  return ["ArrowUp", "PageUp", "Home"].includes(key) || (key === " " && shiftKey);
 }
 
 const scrollerStyle: CSSProperties = {

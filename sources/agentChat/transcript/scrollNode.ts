@@ -13,6 +13,8 @@ export class ScrollNode {
   private element: HTMLElement | null = null;
   private rows: HTMLElement | null = null;
   private lastTop = 0;
+  /** The greatest possible `lastTop` at that time. */
+  private lastEnd = 0;
   /** The first visible row, then ever smaller parts of it, since the row may grow above the visible part. */
   private anchors: readonly Anchor[] = [];
   /** The content's height when the anchors were recorded. */
@@ -69,14 +71,23 @@ export class ScrollNode {
     return () => observer.disconnect();
   }
 
+  get isAtTop(): boolean {
+    return !this.element?.scrollTop;
+  }
+
   /**
    * Call on every scroll event. "up" means that the reader moved, by whatever device: the list's own
-   * scrolls are recorded as they happen, and shrinking content leaves the view at its end.
+   * scrolls are recorded as they happen, and shrinking content moves the end and leaves the view there.
    */
   readScroll(): "up" | "other" {
-    const top = this.element?.scrollTop ?? 0;
-    const movedUp = top < this.lastTop && this.distanceFromBottom > END_SLACK_PX;
-    this.lastTop = top;
+    const { lastTop, lastEnd } = this;
+    this.recordTop();
+    const upwards = lastTop - this.lastTop;
+    const movedUp =
+      this.lastEnd === lastEnd
+        ? upwards > 0
+        : // A change of zoom also rounds the place anew.
+          upwards >= 1 && this.distanceFromBottom > END_SLACK_PX;
     // Once the content has changed its size, the resize event that follows restores the anchors first.
     const isResized = this.element?.scrollHeight !== this.anchoredHeight;
     if (this.anchors.length === 0 || !isResized) this.recordAnchors();
@@ -166,7 +177,13 @@ export class ScrollNode {
   private moveTo(top: number): void {
     if (!this.element) return;
     this.element.scrollTop = top;
-    this.lastTop = this.element.scrollTop;
+    this.recordTop();
+  }
+
+  private recordTop(): void {
+    const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = this.element ?? {};
+    this.lastTop = scrollTop;
+    this.lastEnd = scrollHeight - clientHeight;
   }
 }
 

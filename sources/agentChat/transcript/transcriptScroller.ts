@@ -116,6 +116,12 @@ export class TranscriptScroller {
     this.unstick();
   }
 
+  /** The key's own scroll begins some frames later, and until then events still report the end. */
+  upwardKeyPressed(): void {
+    this.ignoreScrollUntil = Date.now() + BOTTOM_SCROLL_GRACE_MS;
+    this.unstick();
+  }
+
   /** Can only resume following: content growth and the list's own scrolls must never end it. */
   scrolled(distanceFromBottom: number, thresholds: StickThresholds): void {
     if (this.stuckToBottom.getSnapshot() || this.hasReaderIntent) return;
