@@ -7,7 +7,7 @@ import { createJsonPublicApi } from "@zanvo/zoda/server/publicApi";
 import { nothingSentError } from "../syncClient/readContext";
 import { waitForTranscriptPriority } from "../syncClient/transcripts/transcriptPriority";
 import { fetchForIdentity, type RequestPlane } from "./identityRequests";
-import { failedResponseError, type JsonResponse } from "./responseErrors";
+import { failedResponseError, type JsonResponse, requestError } from "./responseErrors";
 import { isSameOrigin } from "./serverUrl";
 
 export function createHostApi(plane: RequestPlane): StandaloneZanvoZodaHost["api"] {
@@ -44,6 +44,13 @@ async function fetchJson(
     setBearer(headers, token);
     const response = await sendAsOwner(path, { ...init, headers });
     const text = await response.text();
+    // A sign-in page of the network answers any request with "200 OK", and the server never saw it.
+    if (response.ok && /^\s*</.test(text)) {
+      throw requestError(
+        "Cannot reach the Zanvo server: a web page came instead of its response.",
+        502,
+      );
+    }
     return { ok: response.ok, status: response.status, text, body: parseJson(text) ?? null };
   }
 

@@ -25,6 +25,7 @@ describe("JSON requests", () => {
       },
     ],
     [404, '{"error":"No such machine."}', { message: "No such machine." }],
+    [200, "\n<!doctype html><title>Sign in to the network</title>", { status: 502 }],
   ])("status %s with %j fails", async (status, body, expected) => {
     const { host } = createRoutedHost({ "GET /v1/machines/m/read-file?x": respond(status, body) });
     await expect(host.api.fetchJson("/v1/machines/m/read-file?x")).rejects.toMatchObject(expected);
