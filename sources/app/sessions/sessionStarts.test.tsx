@@ -28,7 +28,7 @@ function openWorkspace(
     <ZanvoZodaHostProvider host={host}>{children}</ZanvoZodaHostProvider>
   );
   const { result } = renderHook(useOpenStart, { wrapper });
-  return { result, requests, start: () => startSession(host, workspace) };
+  return { store, result, requests, start: () => startSession(host, workspace) };
 }
 
 function storedText(sessionId: string): string {
@@ -78,6 +78,17 @@ test("a start that may have failed points to the list, and the next one takes ov
   result.current?.draft.edit("not lost");
   await act(start);
   expect([router.getSnapshot(), storedText("second")]).toEqual(["/sessions/second", "not lost"]);
+});
+
+test("a start that is answered with an earlier session does not open that one", async () => {
+  const { store, result, start } = openWorkspace(respondWith(200, { session_id: "earlier" }));
+  store.applySessions([{ id: "earlier" }]);
+  await act(start);
+  expect(result.current).toMatchObject({
+    sessionId: null,
+    failure: expect.stringContaining("did not confirm"),
+  });
+  expect(router.getSnapshot()).not.toContain("earlier");
 });
 
 test("a refusal without a sentence of its own does not show its code", async () => {

@@ -10,6 +10,7 @@ import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { Workspace } from "@zanvo/zoda/records/workspace";
 import { mergeSession } from "@zanvo/zoda/store/mergeRules";
+import { StartSessionOutcomeUnknownError } from "@zanvo/zoda/zodaSessions/launch/launchErrors";
 import { OpenDraft } from "../composer/openDraft";
 import {
   openStartedSession,
@@ -62,7 +63,10 @@ export async function startSession(
   openStartingSession(workspaceId);
   try {
     await start.draft.hold(async () => {
+      const earlier = host.store.getSnapshot().sessions;
       const sessionId = await startSessionIn(workspace);
+      // The message that waits would go to an agent that nobody chose for it.
+      if (earlier.has(sessionId)) throw new StartSessionOutcomeUnknownError("not a new session");
       // A message that waits for the session needs its key. If it fails to load, the session's screen says so.
       await host.sessions.refreshSession(sessionId).catch(() => undefined);
       const account = host.ui?.accountSession;
