@@ -350,12 +350,10 @@ test("the whole way works by keyboard alone, and every stop shows its focus", as
   const elsewhere = deferred<null>();
   onSend = () => elsewhere.promise;
   await typeAndPress("Once more", "Send message");
-  await press(
-    page
-      .getByRole("navigation")
-      .getByRole("button", { name: /greeting/ })
-      .last(),
-  );
+  const sessions = page.getByRole("navigation").getByRole("button", { name: /greeting/ });
+  await tabTo(sessions.first());
+  await page.keyboard.press("ArrowDown");
+  await press(sessions.last());
   await page.waitForURL(original);
   elsewhere.resolve(null);
   const toast = page.getByRole("status").filter({ hasText: "Run git status" });
@@ -399,8 +397,11 @@ test.each(["dark", "light"])("no %s screen has a serious accessibility fault", a
   await send("ask me");
   await shows("I raised a question for you.");
   const toast = page.getByRole("status").filter({ hasText: "Run git status" });
-  await expectAccessible(page.getByRole("status").last());
-  await toast.getByRole("button", { name: "Open" }).click();
+  const open = toast.getByRole("button", { name: "Open" });
+  // A toast stays while it has the focus.
+  await open.focus();
+  await expectAccessible(open);
+  await open.click();
   await expectAccessible(button(page, "Allow"));
   await page.goto(site.pageUrl);
   await expectAccessible(page.getByText("Needs you"));
