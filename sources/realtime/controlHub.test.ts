@@ -19,6 +19,7 @@ import {
   isControlRealtimeConnected,
   subscribeControlInvalidations,
 } from "./controlInvalidation";
+import { InfiniteJitterRetryPolicy } from "./hubRetry";
 import {
   subscribeRecorderControlEvents,
   subscribeRecorderControlReady,
@@ -238,6 +239,23 @@ test("it reconnects when the hub closes while the first events are being fetched
   expect(startConnection).toHaveBeenCalledTimes(1);
   expect(isControlRealtimeConnected()).toBe(false);
   events.release();
+  await connected();
+});
+
+test("a hub that closes its connections for good is asked no sooner than after a broken one", async () => {
+  vi.spyOn(InfiniteJitterRetryPolicy.prototype, "nextRetryDelayInMilliseconds").mockReturnValue(
+    9000,
+  );
+  const startConnection = vi.spyOn(HubConnection.prototype, "start");
+  transport.start();
+  await connected();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  hub.dismiss();
+  await disconnected();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(startConnection).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(4000);
+  vi.useRealTimers();
   await connected();
 });
 

@@ -85,6 +85,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   private hasConnected = false;
   private endFirstAttempt = (): void => undefined;
   private tookDisconnectedInitialSnapshot = false;
+  private readonly reconnects = new InfiniteJitterRetryPolicy();
   private retryTimer: ReturnType<typeof setTimeout> | null = null;
   private initialRetryAttempt = 0;
 
@@ -218,7 +219,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
       })
       .withServerTimeout(SERVER_TIMEOUT_MS)
       .withKeepAliveInterval(KEEP_ALIVE_MS)
-      .withAutomaticReconnect(new InfiniteJitterRetryPolicy())
+      .withAutomaticReconnect(this.reconnects)
       .configureLogging(LogLevel.None)
       .build();
 
@@ -242,7 +243,10 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     connection.onclose(
       whenCurrent(() => {
         setRealtimeConnected(false);
-        this.scheduleInitialRetry();
+        // A hub that closes every connection at once is asked ever more rarely, too.
+        this.scheduleInitialRetry(
+          this.reconnects.nextRetryDelayInMilliseconds({ previousRetryCount: 0 }),
+        );
       }),
     );
     return connection;
@@ -318,12 +322,13 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     void this.refreshBackgroundTasksSafely();
   }
 
-  private scheduleInitialRetry(): void {
+  private scheduleInitialRetry(shortestDelay = 0): void {
     if (this.retryTimer !== null || !this.isRunning()) return;
+    const delay = Math.max(shortestDelay, initialRetryDelayMs(this.initialRetryAttempt));
     this.retryTimer = setTimeout(() => {
       this.retryTimer = null;
       void this.connect();
-    }, initialRetryDelayMs(this.initialRetryAttempt));
+    }, delay);
     this.initialRetryAttempt += 1;
   }
 
