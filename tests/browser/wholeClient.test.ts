@@ -397,11 +397,8 @@ test.each(["dark", "light"])("no %s screen has a serious accessibility fault", a
   await send("ask me");
   await shows("I raised a question for you.");
   const toast = page.getByRole("status").filter({ hasText: "Run git status" });
-  const open = toast.getByRole("button", { name: "Open" });
-  // A toast stays while it has the focus.
-  await open.focus();
-  await expectAccessible(open);
-  await open.click();
+  await expectAccessible(page.getByRole("status").last());
+  await toast.getByRole("button", { name: "Open" }).click();
   await expectAccessible(button(page, "Allow"));
   await page.goto(site.pageUrl);
   await expectAccessible(page.getByText("Needs you"));
