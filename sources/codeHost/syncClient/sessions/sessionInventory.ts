@@ -143,7 +143,7 @@ export class SessionInventory {
       const rows = await reader.decryptList(wires);
       if (mayWrite()) this.applyList(reader, rows, request);
       if (!mayWrite()) return reader.isCurrent();
-      this.reconcileTranscripts(wires, context);
+      this.reconcileTranscripts(wires, context, reader);
 
       await this.ensureUpdateTransport();
       if (!reader.isCurrent()) return false;
@@ -192,7 +192,11 @@ export class SessionInventory {
     );
   }
 
-  private reconcileTranscripts(wires: readonly SessionWire[], context: ReadContext): void {
+  private reconcileTranscripts(
+    wires: readonly SessionWire[],
+    context: ReadContext,
+    { startedAt }: SessionReader,
+  ): void {
     const { core, cache } = this;
     for (const sessionId of cache.knownSessions()) {
       if (!core.session(sessionId)) cache.releaseSession(sessionId);
@@ -205,7 +209,10 @@ export class SessionInventory {
       else {
         const hydration = cache.hydration(id);
         if (hydration)
-          this.transcriptResults.reconcileTurnState({ sessionId: id, context }, hydration);
+          this.transcriptResults.reconcileTurnState(
+            { sessionId: id, context, startedAt },
+            hydration,
+          );
       }
     }
   }
@@ -236,7 +243,7 @@ export class SessionInventory {
 
     core.applySessionRows(this.merge.rowsToApply(current), context);
     if (core.sessionKey(sessionId) && !reader.wasHeld(sessionId)) this.echoes.expect();
-    this.reconcileTranscripts(wires, context);
+    this.reconcileTranscripts(wires, context, reader);
     this.readWhatAwaitedKeys();
     return core.session(sessionId) ?? null;
   }

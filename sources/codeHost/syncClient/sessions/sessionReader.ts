@@ -26,7 +26,7 @@ const MAX_CONCURRENT_ROWS = 6;
 export class SessionReader {
   private readonly heldBefore: ReadonlyMap<string, Session>;
   private readonly wasForgotten: (sessionId: string) => boolean;
-  private readonly startedAt: number;
+  readonly startedAt: number;
 
   constructor(
     private readonly core: SyncClientCore,

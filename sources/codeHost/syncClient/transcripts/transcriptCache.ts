@@ -24,6 +24,8 @@ export interface MessageHydration {
 export interface RunningLoad {
   readonly sessionId: string;
   readonly context: ReadContext;
+  /** The time in the order of news: the load cannot know what has been told since. */
+  readonly startedAt: number;
   /** Releases the requests that waited so that this first load could go before them. */
   endForegroundLoad(): void;
   /** Settles with the load itself, not with its follow-up. */

@@ -289,6 +289,21 @@ test.each([
   },
 );
 
+test("a load that began before the agent asked does not withdraw its request", async () => {
+  const { client, server, hub, session } = await startTestSyncClient();
+  server.append(SESSION, userText("question"));
+  const release = server.holdNext(PAGE);
+  const load = client.loadMessages(SESSION);
+  await advance();
+  await hub.update({ t: "update-session", id: SESSION, attention: "awaiting" });
+  release();
+  await load;
+  expect(session()?.attention).toBe("awaiting");
+  server.append(SESSION, agentText("answer"));
+  await client.loadMessages(SESSION, FORCE);
+  expect(session()?.attention).toBeNull();
+});
+
 test("a silent turn stays open for a minute, and closing it clears its streamed text", async () => {
   const { client, server, hub, store, session } = await startTestSyncClient();
   server.append(SESSION, userText("question"));

@@ -105,6 +105,7 @@ export class TranscriptLoader {
     const load: RunningLoad = {
       sessionId,
       context,
+      startedAt: this.core.flagNews.now(),
       endForegroundLoad,
       invalidated: false,
       pendingForceReload: false,

@@ -51,7 +51,7 @@ export class TranscriptResults {
 
   /** After a load that changed the transcript. `lastMessageAt` is absent when no row was new. */
   applyTurnState(load: RunningLoad, hydration: MessageHydration, lastMessageAt?: number): void {
-    const turn = this.readTurn(load.sessionId, hydration);
+    const turn = this.readTurn(load, hydration);
     if (!turn) return;
     const { id, thinking } = turn;
     if (thinking) this.liveness.restartWatch(id);
@@ -67,12 +67,13 @@ export class TranscriptResults {
 
   /** After a read that found no new rows: the session record may still disagree with the known ones. */
   reconcileTurnState(
-    { sessionId, context }: Pick<RunningLoad, "sessionId" | "context">,
+    read: Pick<RunningLoad, "sessionId" | "context" | "startedAt">,
     hydration: MessageHydration,
   ): void {
     const { core, liveness } = this;
+    const { sessionId, context } = read;
     const session = core.session(sessionId);
-    const turn = session && this.readTurn(sessionId, hydration);
+    const turn = session && this.readTurn(read, hydration);
     if (turn && session.thinking) {
       const { attention, lastTurnStopped, presence } = turn;
       if (turn.thinking) liveness.ensureWatch(sessionId);
@@ -85,7 +86,10 @@ export class TranscriptResults {
   }
 
   /** Null when the session is gone, or a message accepted during the load makes the rows outdated. */
-  private readTurn(id: string, { decryptedMessages, maxSeq }: MessageHydration) {
+  private readTurn(
+    { sessionId: id, startedAt }: Pick<RunningLoad, "sessionId" | "startedAt">,
+    { decryptedMessages, maxSeq }: MessageHydration,
+  ) {
     const session = this.core.session(id);
     // The store's list, unlike the one just built, shows dismissed plan reviews as settled.
     const messages = this.core.state.sessionMessages.get(id)?.messages ?? [];
@@ -95,6 +99,9 @@ export class TranscriptResults {
     const state = computeTurnState(decryptedMessages, messages, session.copiedHistoryFence ?? 0);
     const hasWork = commandRuntimeHasActiveWork(asRecord(session.metadata?.commandRuntime));
     const turnInFlight = session.active && (state.inFlight || hasWork);
+    // Rows that were read before the agent began to wait would pass its request off as answered.
+    const waitsSince =
+      session.attention === "awaiting" && !this.core.flagNews.accept(`attention ${id}`, startedAt);
     return {
       id,
       presence: session.active ? ("online" as const) : (0 as const),
@@ -102,7 +109,7 @@ export class TranscriptResults {
       turnInFlight,
       activeTurnModel: turnInFlight ? (session.activeTurnModel ?? null) : null,
       turnInFlightAt: turnInFlight ? session.turnInFlightAt || Date.now() : 0,
-      attention: state.attention,
+      attention: waitsSince ? session.attention : state.attention,
       lastTurnStopped: state.stopped,
     };
   }
