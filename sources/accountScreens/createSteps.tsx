@@ -1,5 +1,4 @@
 /** The two steps of creating an account: name and protection, then the recovery key. */
-
 import { canCopyText, canShareText, copyText, shareText } from "@zanvo/zoda/platform/shareSheet";
 import { hasCoarsePointer } from "@zanvo/zoda/platform/windowSize";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";

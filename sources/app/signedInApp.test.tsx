@@ -140,7 +140,7 @@ test("the arrow keys lead through the sessions, and Tab past them", async () => 
   rows[1]?.focus();
   const press = (key: string) => fireEvent.keyDown(document.activeElement ?? document, { key });
   for (const key of ["ArrowDown", "ArrowDown", "ArrowDown", "ArrowUp"]) press(key);
-  expect(rows.findIndex((row) => row === document.activeElement)).toBe(2);
+  expect(document.activeElement).toBe(rows[2]);
 });
 
 test("on a narrow window the list comes back where the user left it", async () => {

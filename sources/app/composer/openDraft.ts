@@ -18,7 +18,7 @@ import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 
-export type Send = (text: string, localId: string) => Promise<unknown>;
+type Send = (text: string, localId: string) => Promise<unknown>;
 
 /** The drafts in use. A user who leaves during a send and returns finds that same send. */
 const openDrafts = new Map<string, OpenDraft>();
@@ -90,15 +90,21 @@ export class OpenDraft {
     release();
   }
 
+  /** Takes the user's edit. */
   edit(text: string): void {
     if (text.trimEnd() !== this.text.getSnapshot().trimEnd()) this.waitingSubmit.set(null);
     this.text.set(text);
   }
 
+  /**
+   * Calls back as soon as nothing holds the draft, even if the user has left the composer by then. After a
+   * failure or a further edit the text stays where it is.
+   */
   onceFree(submit: (sessionId: string) => void): void {
     this.waitingSubmit.set(submit);
   }
 
+  /** Lets no message leave while the action runs. */
   async hold(action: () => Promise<unknown>): Promise<void> {
     // The user may leave meanwhile. The sent text must still leave the draft, and a waiting one follow it.
     const release = this.retain();
@@ -114,6 +120,7 @@ export class OpenDraft {
     }
   }
 
+  /** Hands the text to `send`, and takes it out of the draft only once that has succeeded. */
   submit(send: Send): Promise<void> {
     return this.hold(async () => {
       this.isSending.set(true);
@@ -125,6 +132,7 @@ export class OpenDraft {
     });
   }
 
+  /** Call it when the message with `unansweredId` is in the session: its send then counts as a success. */
   accept(): void {
     afterComposition(() => this.removeAccepted());
   }

@@ -120,7 +120,7 @@ function Composer({
         {...sending.pickers}
         ref={input}
         value={draft.text}
-        onChangeText={draft.setText}
+        onChangeText={(text) => openDraft.edit(text)}
         placeholder={isWorking ? "Add to the conversation" : "Message the agent, @ for files"}
         onKeyPress={sending.handleKey}
         onFilesAttached={setRefusedFiles}

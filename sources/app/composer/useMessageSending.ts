@@ -64,13 +64,13 @@ export function useMessageSending({
   const preferredMode = useSyncExternalStore(subscribeZodaGlobalDefaults, readSendMode);
   const hasText = draft.text.trim() !== "";
   useArrival(id, draft.unansweredId, () => {
-    draft.accept();
+    openDraft.accept();
     withdraw(MESSAGE);
   });
 
   /** A message carries the settings that are shown, so none is sent while they are changing. */
   function changeSetting(...[subject, done, change]: Parameters<Attempt>): Promise<void> {
-    return attempt(subject, done, () => draft.hold(change));
+    return attempt(subject, done, () => openDraft.hold(change));
   }
 
   /**
@@ -87,7 +87,7 @@ export function useMessageSending({
       permissionMode: shownMode === UNKNOWN_MODE.key ? undefined : shownMode,
     });
     return attempt(MESSAGE, mode === "queue" ? "queued" : "sent", () =>
-      draft.submit((text, localId) =>
+      openDraft.submit((text, localId) =>
         mode === "queue"
           ? host.sessions.queueMessage(sessionId, text, { localId, meta })
           : host.sessions.sendMessage(sessionId, text, { localId, meta }),
@@ -112,7 +112,7 @@ export function useMessageSending({
     if (action === "send") void deliver(id);
     if (action !== "consume") return true;
     // What is typed next starts a line of its own; sending drops a line break at the end.
-    draft.onceFree((sessionId) => void deliver(sessionId));
+    openDraft.onceFree((sessionId) => void deliver(sessionId));
     return false;
   }
 

@@ -13,7 +13,7 @@ function moveToNextRow(event: KeyboardEvent<HTMLElement>): void {
   if (!step) return;
   event.preventDefault();
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[role=button]")];
-  rows[rows.findIndex((row) => row === event.target) + step]?.focus();
+  rows[rows.indexOf(event.target as HTMLElement) + step]?.focus();
 }
 
 /** Whether the Tab key stops at a row. The first one is always in the page. */

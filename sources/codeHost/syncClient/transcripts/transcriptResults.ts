@@ -24,6 +24,9 @@ export function hasUnreadableMetadata(session: Session | undefined): boolean {
   return !isDecrypted(session) || (!session.metadata && session.metadataVersion > 0);
 }
 
+/** Whose transcript was read, and when the read began. */
+type TranscriptRead = Pick<RunningLoad, "sessionId" | "context" | "startedAt">;
+
 export class TranscriptResults {
   constructor(
     private readonly core: SyncClientCore,
@@ -66,10 +69,7 @@ export class TranscriptResults {
   }
 
   /** After a read that found no new rows: the session record may still disagree with the known ones. */
-  reconcileTurnState(
-    read: Pick<RunningLoad, "sessionId" | "context" | "startedAt">,
-    hydration: MessageHydration,
-  ): void {
+  reconcileTurnState(read: TranscriptRead, hydration: MessageHydration): void {
     const { core, liveness } = this;
     const { sessionId, context } = read;
     const session = core.session(sessionId);
@@ -87,7 +87,7 @@ export class TranscriptResults {
 
   /** Null when the session is gone, or a message accepted during the load makes the rows outdated. */
   private readTurn(
-    { sessionId: id, startedAt }: Pick<RunningLoad, "sessionId" | "startedAt">,
+    { sessionId: id, startedAt }: TranscriptRead,
     { decryptedMessages, maxSeq }: MessageHydration,
   ) {
     const session = this.core.session(id);
