@@ -44,7 +44,11 @@ async function mount(width: number, options: TestHostOptions = {}) {
   const host = setTestHost({ accountId: `account-${accounts}`, ...options });
   const state = () => host.store.getSnapshot();
   const updateSession = (fields: Partial<SessionRow>) =>
-    act(() => state().applySessions([{ id: "s1", metadata: { title: "Fix login" }, ...fields }]));
+    act(() =>
+      state().applySessions([
+        { id: "s1", updatedAt: 1, metadata: { title: "Fix login" }, ...fields },
+      ]),
+    );
   updateSession({ lastMessageAt: 1 });
   await act(async () => render(<SignedInApp host={host} authorizedFetch={noResponse} />));
   return { host, state, updateSession };
@@ -126,10 +130,10 @@ test("no session is listed by its id while it waits for its key", async () => {
 
 test("the arrow keys lead through the sessions, and Tab past them", async () => {
   const { state } = await mount(1440);
-  const session = (id: string, lastMessageAt: number) => ({
+  const session = (id: string, updatedAt: number) => ({
     id,
     metadata: { title: `Row ${id}` },
-    lastMessageAt,
+    updatedAt,
   });
   act(() => state().applySessions([session("a", 9), session("b", 8), session("c", 7)]));
   await act(async () => openSession("b"));
@@ -148,7 +152,7 @@ test("on a narrow window the list comes back where the user left it", async () =
   const rows = Array.from({ length: 60 }, (_, index) => ({
     id: `row${index}`,
     metadata: { title: `Row ${index}` },
-    lastMessageAt: 100 - index,
+    updatedAt: 100 - index,
   }));
   act(() => state().applySessions(rows));
   const scroller = () => {
