@@ -1,15 +1,17 @@
 /**
- * Runs all checks, builds and tests. The last line counts the tests; a failed step adds one failure.
+ * Runs all checks, builds and tests. The last lines name what failed and count the tests; a failed
+ * step adds one failure.
  */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const npm = process.platform === "win32" ? "npm.cmd" : "npm";
 let passed = 0;
-let failed = 0;
+const failures = [];
 
 /** Steps run side by side, so each one's output is printed in one piece when it ends. */
 async function run(name, script, ...args) {
@@ -32,7 +34,7 @@ async function run(name, script, ...args) {
 
 async function runStep(script) {
   const ok = await run(script, script);
-  if (!ok) failed += 1;
+  if (!ok) failures.push(script);
   return ok;
 }
 
@@ -47,15 +49,24 @@ async function runTests(name, script, ...args) {
     "--reporter=json",
     `--outputFile.json=${report}`,
   );
-  let failures = 0;
+  let failedTests = [];
   try {
-    const counts = JSON.parse(readFileSync(`${root}/${report}`, "utf8"));
-    passed += counts.numPassedTests;
-    failures = counts.numFailedTests;
+    const { numPassedTests, testResults } = JSON.parse(readFileSync(`${root}/${report}`, "utf8"));
+    passed += numPassedTests;
+    failedTests = testResults.flatMap(namesOfFailedTests);
   } catch {
     // The run ended before it wrote its report.
   }
-  failed += ok ? failures : Math.max(failures, 1);
+  failures.push(...(ok || failedTests.length > 0 ? failedTests : [name]));
+}
+
+function namesOfFailedTests({ name: file, assertionResults }) {
+  return assertionResults
+    .filter(({ status }) => status === "failed")
+    .map(
+      ({ fullName, failureMessages: [message = ""] }) =>
+        `${relative(root, file)}: ${fullName}: ${message.split("\n", 1)[0]}`,
+    );
 }
 
 mkdirSync(`${root}/build/reports`, { recursive: true });
@@ -68,5 +79,6 @@ if (isBuilt) {
   );
 }
 
-console.log(`\n${passed} passed, ${failed} failed`);
-process.exitCode = failed === 0 && passed > 0 ? 0 : 1;
+for (const failure of failures) console.log(`failed: ${failure}`);
+console.log(`\n${passed} passed, ${failures.length} failed`);
+process.exitCode = failures.length === 0 && passed > 0 ? 0 : 1;
