@@ -53,6 +53,25 @@ test("a draft comes back for its own account only, and typing renders nothing el
   expect(messageInput().value).toBe("unsent @gr");
 });
 
+test("the composer says while the session's computer is offline", async () => {
+  const { host, updateSession } = await open();
+  const reportMachine = (active: boolean) =>
+    act(async () => host.store.getSnapshot().applyMachines([{ id: "m1", active }]));
+  await reportMachine(true);
+  await act(async () =>
+    updateSession({
+      executionEnvironmentId: "e1",
+      executionTarget: { kind: "registered-machine", machineId: "m1" },
+    }),
+  );
+  const notice = /^The paired execution host for Laptop is offline/;
+  expect(screen.queryByText(notice)).toBeNull();
+  await reportMachine(false);
+  await screen.findByText(notice);
+  await reportMachine(true);
+  expect(screen.queryByText(notice)).toBeNull();
+});
+
 test("a failed send keeps the text and says so; its retry has the same id", async () => {
   const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>();
   sendMessage.mockRejectedValueOnce(new Error("The server is busy."));

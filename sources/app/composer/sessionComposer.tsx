@@ -20,6 +20,7 @@ import { TRANSCRIPT_MAX_WIDTH } from "../transcript/transcriptContext";
 import { popoverPickerAdapter } from "./composerHosts";
 import { useComposerFocus, useComposerInput, useFocusOnOpen } from "./composerInput";
 import { FILE_MENTION_PREFIXES, fileSuggestionSource } from "./fileSuggestions";
+import { OfflineNotice } from "./offlineNotice";
 import { type OpenDraft, sessionDraft } from "./openDraft";
 import { QueuedMessages } from "./queuedMessages";
 import { type SendMode, useMessageSending } from "./useMessageSending";
@@ -80,6 +81,7 @@ function Composer({
   return (
     <View ref={view} role="region" aria-label="Composer" style={styles.composer}>
       <View style={styles.above}>
+        <OfflineNotice session={session} />
         {sending.notice}
         {refusedFiles.length > 0 && (
           <Notice

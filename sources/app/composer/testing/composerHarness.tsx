@@ -20,6 +20,13 @@ const MODELS = ["large", "small"].map((size) => ({
   providerLabel: "Local platform",
   reasoningCapabilities: { supportedEffortLevels: ["low", "high"] },
 }));
+const ENVIRONMENT = {
+  id: "e1",
+  name: "Laptop",
+  kind: "host",
+  lifecycleState: "running",
+  machineId: "m1",
+};
 
 function StoredSessionComposer(): ReactElement | null {
   const session = useSession(SESSION_ID);
@@ -38,7 +45,11 @@ export function createComposerHarness(
 
   const host: TestHost = setTestHost({
     accountId: options.accountId,
-    answer: () => Response.json({ models: MODELS }),
+    answer: () =>
+      Response.json({
+        models: MODELS,
+        executionEnvironments: [ENVIRONMENT],
+      }),
     sessions: {
       sendMessage: async (_id, text) => void sent.push(text),
       abortSession: async () => updateSession({ thinking: false }),
@@ -85,5 +96,5 @@ export function createComposerHarness(
   );
   const showMessages = (messages: StoreMessage[]) =>
     host.store.getSnapshot().applySessionMessages(SESSION_ID, messages);
-  return { screen, sent, session, updateSession, showMessages };
+  return { host, screen, sent, session, updateSession, showMessages };
 }
