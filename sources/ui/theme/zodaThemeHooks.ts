@@ -1,3 +1,4 @@
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useSyncExternalStore } from "react";
 import { Typography } from "../tokens/typeScale";
 import { useStyleRuntimeTheme } from "./styleRuntime";
@@ -32,6 +33,12 @@ export function useActiveZodaAccent(): ZodaAccentName {
   return useThemeSnapshot(getActiveZodaAccentName);
 }
 
+/** Code reads from left to right, even beside or around Arabic and Hebrew words. */
+const codeDirection = {
+  writingDirection: "ltr",
+  ...(!isNativeBuild && { unicodeBidi: "isolate" }),
+} as const;
+
 /** The agent chat UI's theme. Its colours come from the active palette, whatever `name` is. */
 export function buildAgentUiZodaTheme(name: ZodaThemeName) {
   const palette = ZODA_THEME;
@@ -63,7 +70,7 @@ export function buildAgentUiZodaTheme(name: ZodaThemeName) {
     typography: {
       body: Typography.default(),
       label: Typography.default("regular"),
-      zoda: Typography.mono(),
+      zoda: { ...Typography.mono(), ...codeDirection },
     },
   };
 }

@@ -110,6 +110,12 @@ test.each([
   expect(container.textContent).not.toContain("\u202E");
 });
 
+test("a requested command keeps the order of its arguments in Arabic or Hebrew", () => {
+  const { show, container } = openTranscript();
+  show(gateStart(GATE, "znv_bash", { command: "cat א > ב" }));
+  expect(container.textContent).toContain("cat א\u200E > ב");
+});
+
 test.each<[string, string, Record<string, unknown>, string | RegExp]>([
   ["a second command", "execute", { command: "npm test", script: "evil.sh" }, "scriptevil.sh"],
   ["an environment", "znv_bash", { command: "git diff", env: { EDITOR: "evil.sh" } }, "env.EDITOR"],

@@ -6,6 +6,7 @@ import { calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
 import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import { isNativeApproval } from "@zanvo/zoda/agentTools/permission/nativeChoices";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { inWrittenOrder } from "@zanvo/zoda/lib/textDirection";
 import { spellOutHidden, visibleText } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
@@ -127,7 +128,7 @@ function commandRequest(input: UnknownRecord): Draft | null {
   if (names.length !== 1 || !COMMAND_FIELDS.includes(name) || !isFilledText(command)) return null;
   return {
     title: TITLES.command,
-    command: visibleText(command),
+    command: inWrittenOrder(visibleText(command), "command"),
     fields: readableFields(without(input, names)),
   };
 }
@@ -138,11 +139,11 @@ function editRequest(input: UnknownRecord): Draft | null {
   if (!edit || edits.length > MAX_DIFFS) return null;
   return {
     title: edit.isWholeFile ? "Write this file?" : TITLES.edit,
-    subject: visibleText(edit.filePath),
+    subject: inWrittenOrder(visibleText(edit.filePath)),
     edits: edits.map(({ oldText, newText, ...others }) => ({
       ...others,
-      oldText: spellOutHidden(oldText),
-      newText: spellOutHidden(newText),
+      oldText: inWrittenOrder(spellOutHidden(oldText)),
+      newText: inWrittenOrder(spellOutHidden(newText)),
     })),
   };
 }
@@ -154,6 +155,6 @@ function without(input: UnknownRecord, names: readonly string[]): UnknownRecord 
 function readableFields(input: unknown): InputField[] {
   return inputFields(input).map(({ name, text }) => ({
     name: visibleText(name),
-    text: text && visibleText(text),
+    text: text && inWrittenOrder(visibleText(text)),
   }));
 }
