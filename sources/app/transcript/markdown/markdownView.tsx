@@ -8,6 +8,7 @@ import {
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
 import { clamp } from "@zanvo/zoda/lib/numbers";
+import { startsRightToLeft } from "@zanvo/zoda/lib/textDirection";
 import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { createContext, memo, type ReactElement, useCallback, useContext, useState } from "react";
@@ -115,7 +116,7 @@ function renderListItem(item: MarkdownListItem): ReactElement {
 const ListItem = memo(function ListItem({ item }: { readonly item: MarkdownListItem }) {
   const { colors } = useAgentUiTheme();
   return (
-    <View role="listitem" style={styles.item}>
+    <View role="listitem" style={[styles.item, { direction: directionOf(item.spans) }]}>
       <BodyText selectable={false} style={[styles.marker, { color: colors.textSecondary }]}>
         {"number" in item ? `${item.number}.` : "•"}
       </BodyText>
@@ -130,6 +131,11 @@ const ListItem = memo(function ListItem({ item }: { readonly item: MarkdownListI
     </View>
   );
 });
+
+/** The bullet stands on the side where the text begins. */
+function directionOf(spans: MarkdownSpans): "ltr" | "rtl" {
+  return startsRightToLeft(spans.map(({ text }) => text).join("")) ? "rtl" : "ltr";
+}
 
 type Cells = readonly MarkdownSpans[];
 
