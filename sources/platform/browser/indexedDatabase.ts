@@ -12,12 +12,11 @@ export interface IndexedDatabase<StoreName extends string> {
   ): Promise<void>;
 }
 
-/** A browser database that opens on first use. `keyPaths` names the stores with in-line keys. */
+/** A browser database that opens on first use. */
 export function indexedDatabase<const StoreName extends string>(
   name: string,
   version: number,
   storeNames: readonly StoreName[],
-  keyPaths: Partial<Record<StoreName, string>> = {},
 ): IndexedDatabase<StoreName> {
   let connection: Promise<IDBDatabase> | undefined;
 
@@ -27,7 +26,7 @@ export function indexedDatabase<const StoreName extends string>(
       opening.onupgradeneeded = () => {
         for (const storeName of storeNames) {
           if (opening.result.objectStoreNames.contains(storeName)) continue;
-          opening.result.createObjectStore(storeName, { keyPath: keyPaths[storeName] });
+          opening.result.createObjectStore(storeName);
         }
       };
       opening.onsuccess = () => {
