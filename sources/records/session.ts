@@ -14,7 +14,6 @@ export interface AgentRuntimeBinding {
   readonly configurationId?: string | null;
 }
 
-export type SessionKind = "chat" | "plain-chat" | "zoda" | "workflow-run" | "imported";
 export type SessionPurpose = "project-triage" | "project-planning";
 export type ThoughtMode = ReasoningEffortLevel | "off";
 
@@ -43,7 +42,7 @@ export interface Session {
   readonly attention?: SessionAttention | null;
   readonly lastMessageAt?: number | null;
   readonly lastMessagePreview?: string | null;
-  /** One of `SessionKind`, but a newer server may send others. */
+  /** `sessionKinds.ts` tells what the known ones stand for. */
   readonly kind?: string | null;
   readonly sessionPurpose?: SessionPurpose | null;
   readonly workItemId?: string | null;
