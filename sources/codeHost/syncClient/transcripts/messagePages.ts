@@ -22,20 +22,21 @@ interface MessagePage {
   readonly hasMore: boolean;
 }
 
+interface PageRequests extends JsonRequests {
+  /** Once true, no further page is requested and the rows are incomplete. */
+  isCancelled?(): boolean;
+}
+
 export function messagePagePath(sessionId: string, afterSeq: number, limit: number): string {
   return `${sessionMessagesPath(sessionId)}?after_seq=${afterSeq}&limit=${limit}`;
 }
 
-/**
- * Every row above `afterSeq`; with `upToSeq`, up to and including the first row that reaches it. Once
- * `isCancelled` says so, no further page is requested and the rows are incomplete.
- */
+/** Every row above `afterSeq`; with `upToSeq`, up to and including the first row that reaches it. */
 export async function fetchMessagesAfter(
-  requests: JsonRequests,
+  requests: PageRequests,
   sessionId: string,
   afterSeq: number,
   upToSeq?: number,
-  isCancelled?: () => boolean,
 ): Promise<WireMessageRow[]> {
   const rows: WireMessageRow[] = [];
   let cursor = afterSeq;
@@ -52,7 +53,7 @@ export async function fetchMessagesAfter(
       if (isFilledText(row.id)) rows.push(row);
       if (upToSeq !== undefined && cursor >= upToSeq) return rows;
     }
-    if (!page.hasMore || isCancelled?.()) return rows;
+    if (!page.hasMore || requests.isCancelled?.()) return rows;
     if (page.messages.length === 0) {
       throw new Error("Invalid session message response: hasMore without a message page.");
     }

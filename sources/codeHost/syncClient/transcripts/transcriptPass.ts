@@ -47,15 +47,11 @@ export class TranscriptPass {
     const held = cache.hydration(sessionId) ?? EMPTY_HYDRATION;
 
     trace("fetch started", { afterSeq: held.maxSeq });
-    const fetchAfter = (seq: number): Promise<WireMessageRow[]> =>
-      fetchMessagesAfter(
-        core.readsFor(context),
-        sessionId,
-        seq,
-        undefined,
-        () => cache.messageHydrationCancelReason(load) !== null,
-      );
-    const rows = await fetchAfter(held.maxSeq);
+    const requests = {
+      ...core.readsFor(context),
+      isCancelled: () => cache.messageHydrationCancelReason(load) !== null,
+    };
+    const rows = await fetchMessagesAfter(requests, sessionId, held.maxSeq);
     const messageCount = rows.length;
     trace("fetch completed", { messageCount, firstSeq: rows[0]?.seq, lastSeq: rows.at(-1)?.seq });
     if (isCancelled("after-fetch")) return "cancelled";
@@ -83,7 +79,7 @@ export class TranscriptPass {
       if (isCancelled("after-terminal-receipt-recovery") || verified.cancelled) return "cancelled";
       const cursor = rows.at(-1)?.seq ?? held.maxSeq;
       if ((verified.messages.at(-1)?.seq ?? 0) <= cursor) break;
-      const missed = await fetchAfter(cursor);
+      const missed = await fetchMessagesAfter(requests, sessionId, cursor);
       if (missed.length === 0) break;
       rows.push(...missed);
       const added = await key.decryptMessages(missed);
