@@ -1,7 +1,7 @@
 import { Fragment, memo, useMemo } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
-import { calculateUnifiedDiff, type DiffLine } from "./unifiedDiff";
+import { calculateUnifiedDiff, type DiffLine, type UnifiedDiff } from "./unifiedDiff";
 
 const SYMBOLS = { added: "+", removed: "-", context: " " } as const;
 /** Each line takes several views, and more lines than this would freeze the screen. */
@@ -14,24 +14,32 @@ export interface AgentDiffContainerProps {
   readonly showPlusMinusSymbols?: boolean;
 }
 
-interface DiffProps extends AgentDiffContainerProps {
+interface DiffLook extends Omit<AgentDiffContainerProps, "oldText" | "newText"> {
   /** Roughly how many lines all diffs have that are shown together, if there are others. */
   readonly totalLines?: number;
 }
 
-/**
- * The unified diff of two texts, which is one plain text when there are too many lines. Long lines
- * wrap, so that nothing is hidden on a narrow screen.
- */
+/** The unified diff of two texts. */
 export const AgentDiffContainer = memo(function AgentDiffContainer({
   oldText,
   newText,
+  ...look
+}: AgentDiffContainerProps & DiffLook) {
+  const { hunks } = useMemo(() => calculateUnifiedDiff(oldText, newText), [oldText, newText]);
+  return <DiffHunks hunks={hunks} {...look} />;
+});
+
+/**
+ * The lines of a diff, or one plain text when there are too many. Long lines wrap, so that nothing is
+ * hidden on a narrow screen.
+ */
+export const DiffHunks = memo(function DiffHunks({
+  hunks,
   showLineNumbers = true,
   showPlusMinusSymbols = true,
   totalLines = 0,
-}: DiffProps) {
+}: Pick<UnifiedDiff, "hunks"> & DiffLook) {
   const { colors, typography } = useAgentUiTheme();
-  const { hunks } = useMemo(() => calculateUnifiedDiff(oldText, newText), [oldText, newText]);
   const gutter = [typography.zoda, styles.code, styles.gutter, { color: colors.textSecondary }];
   const code = [typography.zoda, styles.code, { color: colors.text }];
   if (Math.max(totalLines, hunks.flat().length) > MAX_STYLED_LINES) {

@@ -2,8 +2,11 @@
  * What a waiting request shows: every field of its input, whatever the tool makes of it. A field that
  * was left out would be allowed unseen.
  */
-import { calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
-import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
+import {
+  calculateUnifiedDiff,
+  type DiffStats,
+  type UnifiedDiff,
+} from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import { isNativeApproval } from "@zanvo/zoda/agentTools/permission/nativeChoices";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { inWrittenOrder } from "@zanvo/zoda/lib/textDirection";
@@ -58,7 +61,7 @@ export interface RequestContent extends Draft {
   readonly isWhole: boolean;
 }
 
-interface RequestedEdit extends FileEdit {
+export interface RequestedEdit extends FileEdit, UnifiedDiff {
   /** How many lines the edits before it have. */
   readonly startLine: number;
 }
@@ -66,7 +69,10 @@ interface RequestedEdit extends FileEdit {
 export function requestContent(tool: StoreToolCall, runsNatively: boolean): RequestContent {
   const draft = draftOf(tool, runsNatively);
   const { command, plan, edits = [], fields = [] } = draft;
-  const diffs = edits.map((edit) => calculateUnifiedDiff(edit.oldText, edit.newText));
+  const diffs = edits.map((edit) => ({
+    ...edit,
+    ...calculateUnifiedDiff(edit.oldText, edit.newText),
+  }));
   const texts = [command, plan, ...fields.map(({ text }) => text)];
   const stats = {
     additions: sumOf(diffs.map((diff) => diff.stats.additions)),
@@ -77,7 +83,7 @@ export function requestContent(tool: StoreToolCall, runsNatively: boolean): Requ
   const isEmpty = command === undefined && edits.length === 0 && fields.length === 0;
   return {
     ...draft,
-    edits: edits.map((edit, index) => ({ ...edit, startLine: sumOf(diffLines.slice(0, index)) })),
+    edits: diffs.map((diff, index) => ({ ...diff, startLine: sumOf(diffLines.slice(0, index)) })),
     stats: edits.length > 0 ? stats : undefined,
     lines: sumOf([...diffLines, ...textLines]),
     isWhole:

@@ -1,9 +1,6 @@
 /** A waiting request: what the agent wants to do, and all that an approval would cover. */
-import {
-  AgentDiffContainer,
-  useAgentTranscriptReaderIntent,
-  useAgentUiTheme,
-} from "@zanvo/zoda/agentChat";
+import { useAgentTranscriptReaderIntent, useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { DiffHunks } from "@zanvo/zoda/agentChat/shared/diffContainer";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
 import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { clamp } from "@zanvo/zoda/lib/numbers";
@@ -12,11 +9,10 @@ import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useState } from "react";
 import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { FieldList } from "../calls/fieldList";
-import type { FileEdit } from "../calls/fileEdits";
 import { FoldToggle } from "../foldToggle";
 import { MarkdownView, WrapsTables } from "../markdown/markdownView";
 import { byPosition } from "../markdown/nodeParts";
-import type { RequestContent } from "./requestContent";
+import type { RequestContent, RequestedEdit } from "./requestContent";
 
 /** With its title and buttons, a request of this size is in sight as a whole. */
 const MAX_LINES = 20;
@@ -141,11 +137,11 @@ function Edit({
   edit,
   totalLines,
 }: {
-  readonly edit: FileEdit;
+  readonly edit: RequestedEdit;
   readonly totalLines: number;
 }): ReactElement {
   const { colors } = useAgentUiTheme();
-  const { oldText, newText, isWholeFile, replacesAll } = edit;
+  const { hunks, isWholeFile, replacesAll } = edit;
   return (
     <View style={styles.edit}>
       {replacesAll && (
@@ -153,12 +149,7 @@ function Edit({
           <KindLabel text="replace all" color={colors.warning} />
         </View>
       )}
-      <AgentDiffContainer
-        oldText={oldText}
-        newText={newText}
-        showLineNumbers={isWholeFile}
-        totalLines={totalLines}
-      />
+      <DiffHunks hunks={hunks} showLineNumbers={isWholeFile} totalLines={totalLines} />
     </View>
   );
 }
