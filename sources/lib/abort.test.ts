@@ -34,19 +34,19 @@ test("a timeout rejects with the caller's error and does not affect a settled pr
   await expect(withTimeLimit(Promise.resolve(1), 1, () => new Error())).resolves.toBe(1);
 });
 
-test("a linked signal follows any of its sources until it is released", async () => {
+test("a linked signal follows any of its sources until it is released", () => {
   const sources = [new AbortController(), new AbortController()];
   const followed = linkAbort(sources.map(({ signal }) => signal));
   sources[1]?.abort(new Error("second"));
   expect(followed.signal.reason).toEqual(new Error("second"));
 
-  const released = linkAbort([sources[0]?.signal], {
-    milliseconds: 1,
-    reason: () => new Error("late"),
-  });
+  vi.useFakeTimers();
+  const reason = () => new Error("late");
+  const released = linkAbort([sources[0]?.signal], { milliseconds: 1, reason });
   released.release();
   sources[0]?.abort();
-  await delay(5);
+  vi.runAllTimers();
+  vi.useRealTimers();
   expect(released.signal.aborted).toBe(false);
 });
 
