@@ -10,8 +10,9 @@ type Holding = Pick<ToastCardProps, "onPointerEnter" | "onPointerLeave" | "onFoc
 export function useToastTimer(id: string, durationMs: number | null, onEnd: () => void): Holding {
   const [isHeld, setHeld] = useState(false);
   const end = useEffectEvent(onEnd);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another toast in this place gets its own time
   useEffect(() => {
-    if (id === "" || durationMs === null || isHeld) return;
+    if (durationMs === null || isHeld) return;
     const timer = setTimeout(() => end(), durationMs);
     return () => clearTimeout(timer);
   }, [id, durationMs, isHeld]);
