@@ -26,9 +26,8 @@ export function useComposerFocus(): () => void {
 }
 
 /**
- * Gives the composer the keyboard focus when it opens for a new session, or when the focus rests on nothing,
- * only on a pane around the view with the returned ref, or on what the mouse has pressed. It does so before
- * the next key can arrive.
+ * Gives the composer the keyboard focus when it opens, so that one can type at once. Unless the session is
+ * new, what the user has reached by keyboard keeps the focus. Put the ref on the composer's view.
  */
 export function useFocusOnOpen(isNewSession: boolean): RefObject<View | null> {
   const input = useComposerInput();
@@ -37,6 +36,7 @@ export function useFocusOnOpen(isNewSession: boolean): RefObject<View | null> {
     if (hasTouchKeyboard()) return;
     const view: unknown = composer.current;
     const { activeElement } = document;
+    // A pane gets the focus only because nothing better had it.
     const isAround = view instanceof Node && activeElement?.contains(view);
     const isUnused = isAround || !activeElement?.matches(":focus-visible");
     if (isNewSession || isUnused) input.current?.focus();

@@ -59,7 +59,7 @@ function commandTitle(input: unknown): string | null {
   return ordinaryToolTitle("command", { command: commandWithArguments(input) });
 }
 
-/** These do nothing that is missing from a title which names only the command beside them. */
+/** A title that names only the command beside one of these leaves out nothing that matters. */
 const QUIET_COMMAND = /^(?:cd|echo|head|tail|grep|git\s+(?:add|status|diff|log))\b[^$`<>]*$/;
 
 function isOneCommand(commandLine: string): boolean {

@@ -94,7 +94,6 @@ function EditView({ tool }: AgentToolViewProps): ReactNode {
   const edits = fileEdits(tool.input);
   const patches = patchesOf(tool.input);
   const count = edits.length || patches.length;
-  // Many separate diffs would freeze the screen.
   if (count === 0 || count > MAX_DIFFS || tool.state === "error")
     return <OneLineView tool={tool} />;
   if (edits.length === 0) {
