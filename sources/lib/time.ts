@@ -1,5 +1,8 @@
 import { isFiniteNumber } from "./records";
 
+/** A timer with a longer delay fires at once. */
+export const LONGEST_DELAY_MS = 2 ** 31 - 1;
+
 /** Refuses hours from 24, and minutes and seconds from 60. */
 const ISO_START = /^(\d{4})-(0[1-9]|1[0-2])-(?!00)(\d{2})(?![T ](?:2[4-9]|[3-9]))(?!.*:[6-9])/;
 const ISO_TIME =

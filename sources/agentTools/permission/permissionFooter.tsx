@@ -1,5 +1,6 @@
 /** The footer through which the user answers an agent that asks to use a tool. */
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
+import { useExpired } from "@zanvo/zoda/lib/useExpired";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { FocusReturn } from "@zanvo/zoda/ui/controls/focusReturn";
@@ -26,7 +27,6 @@ import {
 } from "./permissionTypes";
 import { ReplyField } from "./replyField";
 import type { AgentPermissionTool } from "./toolIdentifier";
-import { useExpired } from "./useExpired";
 
 const NO_NATIVE_CHOICES =
   "This native request has no supported response. Refresh the session to check it.";

@@ -1,7 +1,7 @@
 /** One tool call, as a question to the user, beside the permission that it needs, or by itself. */
 import { renderAgentTool } from "@zanvo/zoda/agentChat";
-import { useExpired } from "@zanvo/zoda/agentTools/permission/useExpired";
 import { stringifyJson } from "@zanvo/zoda/lib/records";
+import { useExpired } from "@zanvo/zoda/lib/useExpired";
 import type { StructuredQuestion } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { memo } from "react";

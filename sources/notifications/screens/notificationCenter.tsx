@@ -1,5 +1,6 @@
 /** The configurable list of the server's notifications and the client's own history. */
 import { quietly } from "@zanvo/zoda/lib/quietly";
+import { useExpired } from "@zanvo/zoda/lib/useExpired";
 import { FOCUS_RING_REACH } from "@zanvo/zoda/ui/controls/text/controlText";
 import { EmptyState, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -46,8 +47,6 @@ export interface ActionableNotificationCenterProps
 
 /** A press that was meant for another request can still arrive within this time. */
 const ANSWER_PAUSE_MS = 500;
-/** A longer delay would overflow and fire at once. */
-const MAX_TIMER_MS = 2 ** 31 - 1;
 const NOTHING = { title: "No notifications", detail: "Updates about your work will show up here." };
 const EMPTY_TEXTS: Partial<Record<NotificationAttention, typeof NOTHING>> = {
   "needs-you": {
@@ -137,18 +136,16 @@ export function ActionableNotificationCenter(
   );
 }
 
-/** Renders again when the next request expires, whose buttons must then go. */
+/** The buttons of the next request must go when it expires. */
 function useRefreshAtExpiry(items: readonly ActionableNotification[]): void {
   const expiries = items
     .filter((item) => !isTerminal(item))
-    .map(({ expiresAt = Number.POSITIVE_INFINITY }) => expiresAt);
-  const next = Math.min(...expiries);
+    .flatMap(({ expiresAt }) => expiresAt ?? []);
+  const next = expiries.length > 0 ? Math.min(...expiries) : undefined;
+  const passed = useExpired(next) ? next : undefined;
   useEffect(() => {
-    if (next === Number.POSITIVE_INFINITY) return;
-    const delay = Math.min(Math.max(next - Date.now(), 0), MAX_TIMER_MS);
-    const timer = setTimeout(() => quietly(refreshActionableNotifications), delay);
-    return () => clearTimeout(timer);
-  }, [next]);
+    if (passed !== undefined) quietly(refreshActionableNotifications);
+  }, [passed]);
 }
 
 /** True for a moment after a request has come, gone or changed, and with it the place of the others. */

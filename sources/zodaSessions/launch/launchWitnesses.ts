@@ -1,11 +1,10 @@
 /** Confirms, from the server's launch records, that a session came up where it was meant to. */
 import { zanvoZodaFetch } from "@zanvo/zoda/host/http";
 import { asArray, asRecord, firstString, nullableString, parseJson } from "@zanvo/zoda/lib/records";
+import { LONGEST_DELAY_MS } from "@zanvo/zoda/lib/time";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { subscribeControlInvalidations } from "@zanvo/zoda/realtime/controlInvalidation";
 import { requestQuery } from "@zanvo/zoda/server/requestPath";
-
-const MAX_TIMER_MS = 2 ** 31 - 1;
 
 export interface ZodaSessionLaunchWitness {
   readonly eventId: string;
@@ -97,8 +96,7 @@ function waitForWitness(
   let stop = (): void => undefined;
   return new Promise<LaunchWitnessVerification>((resolve, reject) => {
     let reading = false;
-    // A longer delay would make the timer fire at once.
-    const timer = setTimeout(() => resolve(MISSING), Math.min(timeoutMs, MAX_TIMER_MS));
+    const timer = setTimeout(() => resolve(MISSING), Math.min(timeoutMs, LONGEST_DELAY_MS));
     const unsubscribe = subscribeControlInvalidations(["launch-witness"], ({ sessionId }) => {
       if (reading || (sessionId && sessionId !== expected.sessionId)) return;
       reading = true;

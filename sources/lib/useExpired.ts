@@ -1,7 +1,5 @@
 import { useEffect, useState } from "react";
-
-/** A timer with a longer delay fires at once. */
-const LONGEST_DELAY_MS = 2_147_483_647;
+import { LONGEST_DELAY_MS } from "./time";
 
 /** Whether the time has passed; renders again at the moment it does. */
 export function useExpired(expiresAt: number | undefined): boolean {
