@@ -5,3 +5,8 @@ import type { Store } from "./store";
 export function useStore<Value>(store: Pick<Store<Value>, "getSnapshot" | "subscribe">): Value {
   return useSyncExternalStore(store.subscribe, store.getSnapshot, store.getSnapshot);
 }
+
+/** Stands in for the `subscribe` of a store that may be missing. */
+export function subscribeToNothing(): () => void {
+  return () => undefined;
+}

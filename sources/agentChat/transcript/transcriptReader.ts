@@ -2,8 +2,9 @@
  * What the rows of a transcript know of its reader. The list keeps it, since a row leaves the page when
  * the reader scrolls on and is built anew when calls are grouped.
  */
-import type { Store } from "@zanvo/zoda/lib/store";
-import { createContext, useContext, useState, useSyncExternalStore } from "react";
+import { createStore, type Store } from "@zanvo/zoda/lib/store";
+import { useStore } from "@zanvo/zoda/lib/useStore";
+import { createContext, useContext, useState } from "react";
 import { useAgentTranscriptReaderIntent } from "./readerIntent";
 
 /** The disclosures that the reader has opened or shut, by the message that they belong to. */
@@ -38,21 +39,11 @@ export function useAgentOpenedParts(): AgentOpenedParts | undefined {
   return useContext(TranscriptReaderContext)?.openedParts;
 }
 
+const FOLLOWING = createStore(true);
+
 /** True outside any list. */
 export function useAgentTranscriptIsFollowing(): boolean {
-  const isFollowing = useContext(TranscriptReaderContext)?.isFollowing;
-  return useSyncExternalStore(
-    isFollowing?.subscribe ?? subscribeToNothing,
-    isFollowing?.getSnapshot ?? always,
-  );
-}
-
-function subscribeToNothing(): () => void {
-  return () => {};
-}
-
-function always(): boolean {
-  return true;
+  return useStore(useContext(TranscriptReaderContext)?.isFollowing ?? FOLLOWING);
 }
 
 export interface AgentDisclosureState {

@@ -1,5 +1,6 @@
 import { useOptionalZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { currentReadOwnerScope, type ReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
+import { subscribeToNothing } from "@zanvo/zoda/lib/useStore";
 import { useCallback, useMemo, useSyncExternalStore } from "react";
 
 export { currentReadOwnerScope };
@@ -9,8 +10,6 @@ export interface ReadOwnerScopeReader {
   readonly ownerScope: ReadOwnerScope;
   readCurrentScope(): ReadOwnerScope;
 }
-
-const subscribeToNothing = () => () => undefined;
 
 /** The owner scope of the nearest host. The component renders again when the store's epoch changes. */
 export function useReadOwnerScope(): ReadOwnerScopeReader {

@@ -5,6 +5,7 @@ import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { captureOwner } from "@zanvo/zoda/host/readOwnerScope";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { subscribeToNothing } from "@zanvo/zoda/lib/useStore";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { resolveProjectIntelligenceWorkItem } from "@zanvo/zoda/sync/apiProjectIntelligenceMaintenance";
@@ -19,7 +20,7 @@ import {
   resolveNotificationRoute,
 } from "./targetRoutes";
 
-/** Its identity changes with the target, the host or the account, which voids a fetched title. */
+/** A new object for each target, host and account, so that a title fetched for another is not shown. */
 interface TitleLookup {
   readonly host: ZanvoZodaHost | null;
   readonly accountId: string | undefined;
@@ -51,10 +52,6 @@ export function useNotificationTargetTitle(
 
 function accountIdOf(host: ZanvoZodaHost | null): string | undefined {
   return host?.ui?.accountSession?.accountId;
-}
-
-function subscribeToNothing(): () => void {
-  return () => {};
 }
 
 function useStoreTitle(lookup: TitleLookup): string | null {

@@ -1,5 +1,6 @@
 /** What the agent waits for. */
 import type { AgentChatMessage, AgentChatRuntime } from "@zanvo/zoda/agentChat";
+import { subscribeToNothing } from "@zanvo/zoda/lib/useStore";
 import {
   type StructuredQuestion,
   structuredQuestionFromMessage,
@@ -37,8 +38,4 @@ export function useIsSettled(runtime: AgentChatRuntime, sessionId: string): bool
 
 export function subscriptionOf(runtime: AgentChatRuntime): (listener: () => void) => () => void {
   return runtime.subscribe ?? subscribeToNothing;
-}
-
-function subscribeToNothing(): () => void {
-  return () => {};
 }
