@@ -33,6 +33,10 @@ export function isFiniteNumber(value: unknown): value is number {
   return Number.isFinite(value);
 }
 
+export function isPositiveInteger(value: unknown): value is number {
+  return typeof value === "number" && Number.isSafeInteger(value) && value > 0;
+}
+
 /** U+0000 to U+001F and U+007F. */
 export function hasControlCharacters(text: string): boolean {
   for (let index = 0; index < text.length; index += 1) {

@@ -62,10 +62,6 @@ export function booleanOr(value: unknown, fallback: boolean): boolean {
   return typeof value === "boolean" ? value : fallback;
 }
 
-export function isPositiveInteger(value: unknown): value is number {
-  return typeof value === "number" && Number.isSafeInteger(value) && value > 0;
-}
-
 /** Whether a request was refused with exactly this HTTP status and error code. */
 export function isRefusal(error: unknown, status: number, zoda: string): boolean {
   const refusal = asRecord(error);

@@ -45,7 +45,3 @@ export function requiredEnvironmentId(id: unknown): string {
   if (!trimmed) throw new Error("execution_environment_id_required");
   return trimmed;
 }
-
-export function isPositiveInteger(value: unknown): value is number {
-  return typeof value === "number" && Number.isSafeInteger(value) && value > 0;
-}

@@ -1,10 +1,11 @@
 /** A resume's request: its validation, its body and its paths. */
+import { isPositiveInteger } from "@zanvo/zoda/lib/records";
 import { isReasoningEffortLevel } from "@zanvo/zoda/modelCatalog/reasoningEffort";
 import type { AgentRuntimeBinding } from "@zanvo/zoda/records/session";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { assertCompactionTarget } from "../compactionTarget";
 import type { McpSessionConfig } from "../defaults/mcpConfig";
-import { given, isPositiveInteger } from "./launchRequests";
+import { given } from "./launchRequests";
 
 const MAX_INT32 = 2_147_483_647;
 

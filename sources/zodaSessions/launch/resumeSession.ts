@@ -3,7 +3,7 @@ import {
   resolveTargetRuntimeForSession,
   TARGET_OPERATION_SESSION_RESUME,
 } from "@zanvo/zoda/host/targetOperations";
-import { asRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { asRecord, isPositiveInteger, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import type { AgentRuntimeBinding } from "@zanvo/zoda/records/session";
 import {
   isNativeRuntime,
@@ -14,7 +14,7 @@ import { sync } from "@zanvo/zoda/sync/ops/syncFacade";
 import { throwIfSetupRequired } from "@zanvo/zoda/zoda/setupRequired";
 import { failureCode, readBodyRecord } from "../responses";
 import { WorkbenchRecoveryOutcomeUnknownError } from "./launchErrors";
-import { captureLaunchOwner, isPositiveInteger, requiredEnvironmentId } from "./launchRequests";
+import { captureLaunchOwner, requiredEnvironmentId } from "./launchRequests";
 import {
   agentSessionPath,
   limitsOf,

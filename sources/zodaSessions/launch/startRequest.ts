@@ -1,5 +1,5 @@
 /** A session start's request: its validation and the bodies that it becomes. */
-import { isBoundedText, isFilledText } from "@zanvo/zoda/lib/records";
+import { isBoundedText, isFilledText, isPositiveInteger } from "@zanvo/zoda/lib/records";
 import type { AgentRuntimeBinding } from "@zanvo/zoda/records/session";
 import {
   isNativeRuntime,
@@ -8,7 +8,7 @@ import {
 import { assertCompactionTarget } from "../compactionTarget";
 import { buildMcpSessionConfig, type McpSessionConfig } from "../defaults/mcpConfig";
 import { loadZodaGlobalDefaults, type SystemPromptMode } from "../defaults/runDefaults";
-import { given, isPositiveInteger, requiredEnvironmentId } from "./launchRequests";
+import { given, requiredEnvironmentId } from "./launchRequests";
 
 type MaybeText = string | null;
 

@@ -1,4 +1,4 @@
-import { asRecord } from "@zanvo/zoda/lib/records";
+import { asRecord, isPositiveInteger } from "@zanvo/zoda/lib/records";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
 import { hasUnicodeContent } from "@zanvo/zoda/projection/messages/unicodeWhitespace";
 import type {
@@ -8,7 +8,6 @@ import type {
 import type { SyncClientCore } from "../clientCore";
 import { type ReadContext, sameReadContext } from "../readContext";
 import type { SessionInventory } from "../sessions/sessionInventory";
-import { isPositiveInteger } from "../wireValues";
 import { type ForkAction, forkStep, type PreparedFork, prepareFork } from "./forkRequest";
 import { readableForkArtifactRequestError } from "./forkRequestErrors";
 

@@ -4,7 +4,13 @@
  */
 import type { DecryptedSessionMessage } from "@zanvo/sync";
 import { decodeBase64Url, decodeUtf8, encodeBase64Url, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
-import { asRecord, isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import {
+  asRecord,
+  isFilledText,
+  isPositiveInteger,
+  isRecord,
+  type UnknownRecord,
+} from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import {
   TURN_EXECUTION_OUTCOMES,
@@ -12,7 +18,6 @@ import {
 } from "@zanvo/zoda/records/turnMetadata";
 import { sessionMessagesByLocalIdPath } from "@zanvo/zoda/server/apiPaths";
 import { ciphertextOf, toWireMessageRow, type WireMessageRow } from "../transcripts/wireMessageRow";
-import { isPositiveInteger } from "../wireValues";
 
 const START_PREFIX = "daemon:code-turn-start:";
 const RECEIPT_PREFIX = "daemon:code-turn-receipt:";

@@ -4,6 +4,7 @@ import {
   asRecord,
   isFilledText,
   isOneOf,
+  isPositiveInteger,
   nullableString,
   numberOr,
   recordOrNull,
@@ -19,7 +20,7 @@ import {
 } from "@zanvo/zoda/sessions/sessionRecord";
 import type { MessageRangeLoader } from "../transcripts/messagePages";
 import { toWireMessageRow, type WireMessageRow } from "../transcripts/wireMessageRow";
-import { isPositiveInteger, requiredString } from "../wireValues";
+import { requiredString } from "../wireValues";
 
 import { decryptPreview } from "./sessionPreviews";
 
