@@ -2,7 +2,7 @@
 import { PRODUCT, signStatement } from "@zanvo/zoda/authV3/crypto/signedStatement";
 import { linkAbort } from "@zanvo/zoda/lib/abort";
 import { encodeBase64 } from "@zanvo/zoda/lib/bytes";
-import { isRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { asArray, asRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import type { KeyPair } from "@zanvo/zoda/platform/crypto";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
@@ -27,19 +27,19 @@ export async function verifyPairingServer(
   if (!response.ok) {
     throw new Error(`Could not verify the pairing server (HTTP ${response.status}).`);
   }
-  const { serverIdentity, protocolVersions, pairedTransports, pairedSignalingEndpoint } = recordOf(
+  const { serverIdentity, protocolVersions, pairedTransports, pairedSignalingEndpoint } = asRecord(
     JSON.parse(await readAnswerText(response)),
   );
   if (
     serverIdentity !== offer.serverIdentity ||
-    !listOf(protocolVersions).map(Number).includes(offer.protocolVersion)
+    !asArray(protocolVersions).map(Number).includes(offer.protocolVersion)
   ) {
     throw new Error(
       "Pairing stopped because the server identity or protocol does not match the Connect payload.",
     );
   }
   return {
-    pairedTransports: listOf(pairedTransports).filter((entry) => typeof entry === "string"),
+    pairedTransports: asArray(pairedTransports).filter((entry) => typeof entry === "string"),
     pairedSignalingEndpoint:
       typeof pairedSignalingEndpoint === "string" ? pairedSignalingEndpoint : null,
   };
@@ -53,7 +53,7 @@ export async function requestPairing(
 ): Promise<UnknownRecord> {
   const path = requestPath`/v3/device-pairings/${pairingId}/${action}`;
   const response = await pairingFetch(serverUrl + path, { method: "POST", json });
-  if (response.ok) return recordOf(JSON.parse(await readAnswerText(response)));
+  if (response.ok) return asRecord(JSON.parse(await readAnswerText(response)));
   throw new Error(failureReason(await readJsonAnswer(response)) || `HTTP ${response.status}`);
 }
 
@@ -112,7 +112,7 @@ export async function openDeviceSession(
 }
 
 function readDeviceSession(responseBody: unknown): PairedDeviceSession {
-  const fields = recordOf(responseBody);
+  const fields = asRecord(responseBody);
   const accessToken = textOf(fields, "accessToken");
   const refreshToken = textOf(fields, "refreshToken");
   const accountId = textOf(fields, "accountId");
@@ -121,12 +121,4 @@ function readDeviceSession(responseBody: unknown): PairedDeviceSession {
     throw new Error("Paired device sign-in did not return complete Auth V3 credentials.");
   }
   return { accessToken, refreshToken, accountId, deviceId };
-}
-
-function recordOf(value: unknown): UnknownRecord {
-  return isRecord(value) ? value : {};
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

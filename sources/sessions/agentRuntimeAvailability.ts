@@ -1,4 +1,5 @@
 /** Strict validation of what runtime discovery reports for an execution environment. */
+import { isDistinct } from "@zanvo/zoda/lib/schemas";
 import * as v from "valibot";
 import {
   isRuntimeId,
@@ -60,7 +61,7 @@ const availabilitySchema = v.object({
   models: v.pipe(
     v.array(v.object({ id: text(256), label: text(256) })),
     v.maxLength(256),
-    v.check((models) => allDistinct(models.map(({ id }) => id))),
+    v.check((models) => isDistinct(models.map(({ id }) => id))),
   ),
 });
 
@@ -84,14 +85,10 @@ export function validateAgentRuntimeAvailability(response: unknown): AgentRuntim
   const bindings = entries.map((entry) =>
     JSON.stringify([entry.runtime.id, entry.configurationId]),
   );
-  if (!allDistinct(bindings)) throw new Error(INVALID_RESPONSE);
+  if (!isDistinct(bindings)) throw new Error(INVALID_RESPONSE);
   return entries;
 }
 
 export function runtimeUnavailableReason(reason?: string | null): string {
   return UNAVAILABLE_REASONS.get(reason) ?? "This runtime is unavailable on the selected host.";
-}
-
-function allDistinct(values: readonly string[]): boolean {
-  return new Set(values).size === values.length;
 }

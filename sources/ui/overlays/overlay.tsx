@@ -1,4 +1,4 @@
-import { isFiniteNumber } from "@zanvo/zoda/lib/records";
+import { numberOr } from "@zanvo/zoda/lib/records";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { type ReactElement, type ReactNode, useState } from "react";
@@ -269,11 +269,11 @@ export function nativePopoverGeometry(input: PopoverGeometryInput): PopoverGeome
   const bottom = Math.min(windowHeight - top, margin + length(insets.bottom));
 
   const width = Math.min(length(input.width, POPOVER_WIDTH), windowWidth - left - right);
-  const anchorX = finite(anchor.x, 0);
+  const anchorX = numberOr(anchor.x, 0);
   const preferred = input.align === "end" ? anchorX + length(anchor.width) - width : anchorX;
 
-  const gap = finite(input.gap, 4);
-  const anchorY = finite(anchor.y, 0);
+  const gap = numberOr(input.gap, 4);
+  const anchorY = numberOr(anchor.y, 0);
   const isAbove = input.placement === "above";
   const edge = isAbove
     ? clamp(windowHeight - anchorY + gap, bottom, windowHeight - top)
@@ -288,12 +288,8 @@ export function nativePopoverGeometry(input: PopoverGeometryInput): PopoverGeome
   };
 }
 
-function finite(value: number | undefined, fallback: number): number {
-  return isFiniteNumber(value) ? value : fallback;
-}
-
 function length(value: number | undefined, fallback = 0): number {
-  return Math.max(0, finite(value, fallback));
+  return Math.max(0, numberOr(value, fallback));
 }
 
 function clamp(value: number, least: number, most: number): number {
