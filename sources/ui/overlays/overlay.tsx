@@ -1,3 +1,4 @@
+import { clamp } from "@zanvo/zoda/lib/numbers";
 import { numberOr } from "@zanvo/zoda/lib/records";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
@@ -290,10 +291,6 @@ export function nativePopoverGeometry(input: PopoverGeometryInput): PopoverGeome
 
 function length(value: number | undefined, fallback = 0): number {
   return Math.max(0, numberOr(value, fallback));
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.max(least, Math.min(value, most));
 }
 
 const styles = StyleSheet.create({
