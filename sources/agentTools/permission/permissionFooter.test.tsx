@@ -263,6 +263,7 @@ test("the reason field: Escape discards, Enter sends, and a failure keeps the te
   fireEvent.change(field(), { target: { value: " too risky " } });
   await key({ key: "Enter", shiftKey: true });
   await key({ key: "Enter", isComposing: true });
+  await key({ key: "Escape", isComposing: true });
   await key({ key: "Enter", keyCode: 229 });
   await key({ key: "Enter", repeat: true });
   expect(footer.denyPermission).not.toHaveBeenCalled();

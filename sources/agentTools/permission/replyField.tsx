@@ -32,10 +32,11 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
   function onKeyPress(event: TextInputKeyPressEvent): void {
     const press: KeyPress = event.nativeEvent;
     const { key, shiftKey } = press;
+    if (isCompositionKey(press)) return;
     if (key === "Escape") {
       event.preventDefault();
       if (input.editable) onCancel();
-    } else if (key === "Enter" && !shiftKey && !isCompositionKey(press)) {
+    } else if (key === "Enter" && !shiftKey) {
       event.preventDefault();
       // The Enter that opened this field can still be down.
       if (!press.repeat) onSend();
