@@ -1,7 +1,7 @@
 /** The composer's public surface. */
 export * from "../runtime/agentUiTheme";
 export * from "../shared/agentIcon";
-export { afterComposition } from "../shared/composition";
+export { afterComposition, endComposition } from "../shared/composition";
 export * from "../shared/findActiveWord";
 export * from "../shared/multiTextInput";
 export { AgentInput, computeChromePickerLayout, NativeAutocompleteHost } from "./agentInput";

@@ -15,11 +15,24 @@ const isComposing = createStore(false);
 
 /** Follows the compositions in an input until the signal is aborted. */
 export function watchComposition(area: HTMLElement, signal: AbortSignal): void {
+  let ending: ReturnType<typeof setTimeout> | undefined;
+  // Korean syllables are compositions that follow one another without a pause.
+  function compose(): void {
+    clearTimeout(ending);
+    isComposing.set(true);
+  }
   // Firefox reports the composed text only after the end.
-  const end = (): void => void setTimeout(() => isComposing.set(false));
-  area.addEventListener("compositionstart", () => isComposing.set(true), { signal });
+  function end(): void {
+    ending = setTimeout(endComposition);
+  }
+  area.addEventListener("compositionupdate", compose, { signal });
   area.addEventListener("compositionend", end, { signal });
   signal.addEventListener("abort", end);
+}
+
+/** Makes the changes that wait, for whoever needs the text as it then is. */
+export function endComposition(): void {
+  isComposing.set(false);
 }
 
 /** Waits with a change of an input's text, which would repeat what has been composed so far. */

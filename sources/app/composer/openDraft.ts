@@ -1,5 +1,5 @@
 /** A composer's text as a shared draft: it survives a reload and follows edits in other windows. */
-import { afterComposition } from "@zanvo/zoda/agentChat/composer/composerIndex";
+import { afterComposition, endComposition } from "@zanvo/zoda/agentChat/composer/composerIndex";
 import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
 import {
   type DraftKeeperEntry,
@@ -122,6 +122,8 @@ export class OpenDraft {
 
   /** Hands the text to `send`, and takes it out of the draft only once that has succeeded. */
   submit(send: Send): Promise<void> {
+    // An earlier message can still be in the text because a composition followed it.
+    endComposition();
     return this.hold(async () => {
       this.isSending.set(true);
       try {
@@ -179,6 +181,13 @@ export class OpenDraft {
     // The phone has no local storage: there the draft lasts as long as the app runs.
     const keeper = sharedDraftKeeper(entry, this.name, () =>
       defaultDraftKeeperEnvironment(localStringStorage() !== null),
+    );
+    keeper.attach({
+      writes: () => true,
+      receive: (change) => afterComposition(() => keeper.take(change)),
+    });
+    const stop = entry.subscribe(() =>
+      entry.isRetired ? stop() : keeper.typed(this.text.getSnapshot()),
     );
     const followSaveError = (): void => this.isUnsaved.set(keeper.saveError !== null);
     followSaveError();

@@ -6,8 +6,10 @@ import {
   pressKey,
   typeMessage,
 } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
+import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
+import { SharedDraft } from "@zanvo/zoda/drafts/sharedDraft";
 import { saveSharedDraftsNow } from "@zanvo/zoda/drafts/sharedDraftKeeper";
-import { forgetAccountDrafts } from "@zanvo/zoda/drafts/windowDraftMemory";
+import { forgetAccountDrafts, openDraftChannel } from "@zanvo/zoda/drafts/windowDraftMemory";
 import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import type { QueuedMessage, QueuedMessagesListener } from "@zanvo/zoda/records/outgoingMessage";
@@ -34,6 +36,11 @@ async function open(options?: Parameters<typeof createComposerHarness>[0]) {
     render(harness.screen(transcript), { wrapper: StrictMode }),
   );
   return { ...harness, unmount, onTranscriptRender };
+}
+
+async function compose(text: string): Promise<void> {
+  fireEvent.compositionUpdate(messageInput());
+  await typeMessage(text);
 }
 
 beforeEach(() => localStorage.clear());
@@ -215,16 +222,44 @@ test("a slow send removes only its own text, even after the user has left", asyn
 
 test("the end of a slow send waits for the end of a composition", async () => {
   const response = deferred();
-  await open({ sessions: { sendMessage: () => response.promise } });
+  const sendMessage = vi.fn((_id: string, _text: string) => response.promise);
+  await open({ sessions: { sendMessage } });
   await typeMessage("first");
   await press("Send message");
-  fireEvent.compositionStart(messageInput());
-  await typeMessage("firstにほ");
-  await act(async () => response.resolve());
-  expect(messageInput().value).toBe("firstにほ");
-  await typeMessage("first日本");
+  await compose("first하");
+  // The next syllable begins with the key that ends this one.
   fireEvent.compositionEnd(messageInput());
-  await vi.waitFor(() => expect(messageInput().value).toBe("日本"));
+  await compose("first하나");
+  await new Promise((resolve) => setTimeout(resolve));
+  await act(async () => response.resolve());
+  expect(messageInput().value).toBe("first하나");
+  fireEvent.compositionEnd(messageInput());
+  await pressKey("Enter");
+  expect(sendMessage.mock.calls.map(([, text]) => text)).toEqual(["first", "하나"]);
+});
+
+test("an edit in another window waits for the end of a composition", async () => {
+  const { host } = await open();
+  const otherWindow = openDraftChannel();
+  onTestFinished(() => otherWindow?.close());
+  const draft = new SharedDraft();
+  const edits = vi.fn(({ data }) => draft.apply(data.change));
+  if (otherWindow) otherWindow.onmessage = edits;
+  const account = host.ui?.accountSession;
+  if (!account) throw new Error("The host has no account.");
+  const name = draftScopeName({ ...account, target: "session:session-1" });
+
+  await compose("에");
+  await vi.waitFor(() => expect(draft.text()).toBe("에"));
+  const change = draft.type("(에");
+  if (change) otherWindow?.postMessage({ type: "edit", name, change });
+  edits.mockClear();
+  otherWindow?.postMessage({ type: "hello", name });
+  await vi.waitFor(() => expect(edits).toHaveBeenCalled());
+  expect(messageInput().value).toBe("에");
+  await compose("에서");
+  fireEvent.compositionEnd(messageInput());
+  await vi.waitFor(() => expect(messageInput().value).toBe("(에서"));
 });
 
 test("words that are typed anew after a failed send are a new message, not its retry", async () => {
