@@ -87,6 +87,15 @@ test("the input grows with its text up to a limit, and shrinks again", async () 
   expect(heights).toEqual([38, 82, 120, 38]);
 });
 
+test("a message can be sent on a window lower than its composer", async () => {
+  const page = await openComposerPage(profile);
+  await page.setViewportSize({ width: 740, height: 110 });
+  await page.reload();
+  await input(page).fill("one\ntwo\nthree\nfour");
+  const button = await page.getByRole("button", { name: "Send message" }).boundingBox();
+  expect(button && button.y + button.height).toBeLessThan(110);
+});
+
 test.each([
   ["Permission mode: Ask", "Plan", "Permission mode: Plan", 3],
   ["Model: Scripted large", "Auto routing", "Model: Auto routing", 5],

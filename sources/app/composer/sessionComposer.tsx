@@ -67,6 +67,7 @@ function Composer({
   );
   const hasPopoverHost = useNativePopoverAvailable();
   const [refusedFiles, setRefusedFiles] = useState<readonly File[]>([]);
+  const { background } = useZodaTheme();
   const sending = useMessageSending({
     session,
     openDraft,
@@ -79,7 +80,12 @@ function Composer({
   const { draft, hasText, isWorking } = sending;
 
   return (
-    <View ref={view} role="region" aria-label="Composer" style={styles.composer}>
+    <View
+      ref={view}
+      role="region"
+      aria-label="Composer"
+      style={[styles.composer, { backgroundColor: background }]}
+    >
       <View style={styles.above}>
         <OfflineNotice session={session} />
         {sending.notice}

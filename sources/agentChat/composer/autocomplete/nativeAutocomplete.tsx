@@ -206,7 +206,8 @@ export function NativeAutocompletePortal(props: NativeAutocompletePortalProps): 
 }
 
 const styles = StyleSheet.create({
-  host: { flex: 1 },
+  // On a window that is too low for its screen, the composer at the bottom stays in reach.
+  host: { flex: 1, justifyContent: "flex-end" },
   layer: { zIndex: 30 },
   popup: { position: "absolute" },
 });
