@@ -72,7 +72,13 @@ export function CodePanel({ language, maxHeight, children }: CodePanelProps): Re
 
 const styles = StyleSheet.create({
   block: { borderWidth: 1, borderRadius: RADIUS.card - 2, overflow: "hidden" },
-  language: { fontSize: 11, paddingHorizontal: SPACING.m, paddingTop: SPACING.sm },
+  language: {
+    fontSize: 11,
+    paddingHorizontal: SPACING.m,
+    paddingTop: SPACING.sm,
+    // It would be copied along with the code.
+    userSelect: "none",
+  },
   padded: { padding: SPACING.m },
   lines: { flexDirection: "column" },
   code: { fontSize: 12.5, lineHeight: 19 },
