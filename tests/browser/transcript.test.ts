@@ -126,6 +126,25 @@ test("text stays selected while an answer streams on and when it is stored", asy
   expect(await selected()).toBe(selection);
 });
 
+test("only the text that the pointer passes is selected while an answer grows", async () => {
+  await open(10);
+  const grow = (words: number) =>
+    page.evaluate(
+      (text) => transcriptPage.stream(text),
+      `First line\n\n${"word\n\n".repeat(words)}`,
+    );
+  await grow(3);
+  const line = await text("First line").boundingBox();
+  if (!line) throw new Error("The answer is not in sight.");
+  await page.mouse.move(line.x, line.y + 8);
+  await page.mouse.down();
+  await page.mouse.move(line.x + 20, line.y + 8, { steps: 4 });
+  await grow(30);
+  await page.mouse.move(line.x + 200, line.y + 8);
+  await page.mouse.up();
+  expect(await page.evaluate(() => String(getSelection()))).toBe("First line");
+});
+
 test("the transcript follows new output while the user writes a message of several lines", async () => {
   await open(200);
   await page.getByRole("textbox", { name: "Message" }).pressSequentially("one\ntwo\nthree");

@@ -9,6 +9,7 @@ import { FocusReturn } from "@zanvo/zoda/ui/controls/focusReturn";
 import {
   type CSSProperties,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactElement,
   useEffect,
   useEffectEvent,
@@ -100,6 +101,14 @@ export function BrowserList<Item>({
     event.preventDefault();
   }
 
+  /** A list that follows would move ever more text under the pointer, and into the selection. */
+  function onMouseMove({ buttons, currentTarget }: MouseEvent): void {
+    const isSelecting = buttons === 1 && !currentTarget.ownerDocument.getSelection()?.isCollapsed;
+    if (!isFollowing || !isSelecting) return;
+    scroller.dragStarted();
+    reportEnd();
+  }
+
   const onResize = useEffectEvent(() => {
     keepPlace();
     reportEnd();
@@ -133,6 +142,7 @@ export function BrowserList<Item>({
       tabIndex={0}
       onScroll={onScroll}
       onKeyDown={onKeyDown}
+      onMouseMove={onMouseMove}
       style={scrollerStyle}
     >
       <View style={contentContainerStyle}>
