@@ -406,3 +406,16 @@ test("with reduced motion nothing moves", async () => {
     expect(await movingElements(), family).not.toEqual([]);
   }
 });
+
+test("in a contrast theme, edges show what is a button and which one is chosen", async () => {
+  await show("Buttons");
+  const edge = (name: string) =>
+    button(name)
+      .first()
+      .evaluate((element) => getComputedStyle(element).outline);
+  await page.emulateMedia({ forcedColors: "active" });
+  await vi.waitFor(async () => expect(await edge("At rest")).toContain("solid 1px"));
+  expect(await edge("Selected")).toContain("solid 3px");
+  await page.emulateMedia({ forcedColors: "none" });
+  expect(await edge("At rest")).toContain("none");
+});

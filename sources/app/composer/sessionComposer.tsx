@@ -211,7 +211,7 @@ function SendGlyph({ isDisabled, isStopMode, isSending, isAborting }: SendButton
   // The button's fills are the theme's text accents, so the page's background contrasts with them.
   const color = isDisabled ? palette.muted : palette.background;
   if (isSending || isAborting) return <ControlSpinner size={16} color={color} />;
-  if (isStopMode) return <View style={[styles.stop, { backgroundColor: color }]} />;
+  if (isStopMode) return <View style={[styles.stop, { borderColor: color }]} />;
   return <StrokeGlyph name="arrow-up" size={18} color={color} accessible={false} />;
 }
 
@@ -231,5 +231,6 @@ const styles = StyleSheet.create({
     paddingLeft: SPACING.m,
   },
   hint: { flex: 1 },
-  stop: { width: 10, height: 10, borderRadius: 2 },
+  // A contrast theme keeps borders, but no backgrounds.
+  stop: { borderWidth: 5, borderRadius: 2 },
 });
