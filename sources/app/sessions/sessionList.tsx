@@ -1,19 +1,10 @@
-/** The account's workspaces and sessions, with their loading, empty and failed states. */
-
+/** The first pane: the account's machines and workspaces, and the sessions below them. */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
-import {
-  useAllMachines,
-  useAllSessions,
-  useAllWorkspaces,
-  useResourceLoadState,
-  useZanvoZodaStorage,
-} from "@zanvo/zoda/hooks/storeHooks";
-import { quietly } from "@zanvo/zoda/lib/quietly";
+import { useAllSessions, useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import type { Session } from "@zanvo/zoda/records/session";
-import type { ResourceLoadState } from "@zanvo/zoda/records/storeSnapshot";
 import { rememberSessionBaselines } from "@zanvo/zoda/sessionMarks/readMarkers";
-import { Button, EmptyLine, IconButton, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
+import { IconButton } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import {
   type ReactElement,
@@ -30,9 +21,9 @@ import { ActivityButton } from "../activity/activityButton";
 import { useIsConnectionLost } from "../connectionNotice";
 import { PaneHeader, PaneSection } from "../paneHeader";
 import { arrowKeys } from "./arrowKeys";
-import { MachineRow } from "./machineRow";
+import { Places } from "./places";
+import { ListFailure, ListFoot } from "./sessionListStates";
 import { SessionRow } from "./sessionRow";
-import { WorkspaceRow } from "./workspaceRow";
 
 const NO_IDS: readonly string[] = [];
 /** A lower window, such as that of a phone on its side, cannot show both lists at once. */
@@ -129,77 +120,6 @@ function idOf({ id }: Session): string {
   return id;
 }
 
-function Places(): ReactElement {
-  const machines = useAllMachines({ includeOffline: true });
-  const workspaces = useAllWorkspaces();
-  return (
-    <>
-      <PaneSection title="Machines" />
-      {machines.map((machine) => (
-        <MachineRow key={machine.id} machine={machine} />
-      ))}
-      {machines.length === 0 && <EmptySection text="No machine is connected to this account." />}
-      <PaneSection title="Workspaces" />
-      {workspaces.map((workspace) => (
-        <WorkspaceRow key={workspace.id} workspace={workspace} />
-      ))}
-      {workspaces.length === 0 && (
-        <EmptySection text="No workspace yet. Add one on your computer." />
-      )}
-    </>
-  );
-}
-
-function ListFailure(): ReactElement | null {
-  const { sessions } = useZanvoZodaHost();
-  const { status } = useResourceLoadState("sessions");
-  const hasFailed = useFailureUntilReady(status);
-  if (!hasFailed) return null;
-  return (
-    <View style={styles.failure}>
-      <Notice
-        live
-        tone="warning"
-        title="The sessions could not be loaded."
-        action={
-          <Button
-            label="Try again"
-            size="sm"
-            loading={status !== "error"}
-            onPress={() => quietly(sessions.refreshSessions)}
-          />
-        }
-      />
-    </View>
-  );
-}
-
-function ListFoot({
-  isEmpty,
-  isIncomplete,
-}: {
-  readonly isEmpty: boolean;
-  readonly isIncomplete: boolean;
-}): ReactElement | null {
-  const { status } = useResourceLoadState("sessions");
-  if (status === "error" || !(isEmpty || isIncomplete)) return null;
-  if (!isIncomplete && (status === "ready" || status === "refreshing"))
-    return <EmptySection text="No sessions yet." />;
-  return (
-    <View style={styles.loading}>
-      <LoadingState label="Loading sessions…" />
-    </View>
-  );
-}
-
-function EmptySection({ text }: { readonly text: string }): ReactElement {
-  return (
-    <View style={styles.inset}>
-      <EmptyLine>{text}</EmptyLine>
-    </View>
-  );
-}
-
 /**
  * The sessions that wait for their keys. They have no titles yet, and each would show as its id. The
  * list brings the keys, but the open session gets its own before.
@@ -217,14 +137,6 @@ function useUndecryptedSessions(openSessionId: string | null): ReadonlySet<strin
   return useMemo(() => new Set(ids), [ids]);
 }
 
-/** A failed list is read again by itself, and its notice must not come and go with each attempt. */
-function useFailureUntilReady(status: ResourceLoadState["status"]): boolean {
-  const [hasFailed, setHasFailed] = useState(false);
-  const failsNow = status === "error" || (hasFailed && status === "loading");
-  if (failsNow !== hasFailed) setHasFailed(failsNow);
-  return failsNow;
-}
-
 /** Keeps the rows' ages current. */
 function useMinuteClock(): number {
   const [now, setNow] = useState(Date.now);
@@ -240,7 +152,4 @@ const styles = StyleSheet.create({
   places: { flexGrow: 0, flexShrink: 0, maxHeight: "45%" },
   // The list clips what leaves it, and a focused row has a ring around it.
   list: { paddingHorizontal: SPACING.sm, paddingTop: SPACING.xs, paddingBottom: SPACING.sm },
-  loading: { padding: SPACING.sm },
-  failure: { marginVertical: SPACING.xs },
-  inset: { paddingHorizontal: SPACING.sm },
 });
