@@ -26,3 +26,9 @@ export function layOut(heightOf: (element: HTMLElement) => number): void {
     return heightOf(this);
   });
 }
+
+/** The form in which the page reports a colour such as "#123456". */
+export function rgb(hex: string): string {
+  const channels = [1, 3, 5].map((start) => Number.parseInt(hex.slice(start, start + 2), 16));
+  return `rgb(${channels.join(", ")})`;
+}

@@ -1,4 +1,5 @@
 import { fireEvent, render, screen } from "@testing-library/react";
+import { rgb } from "@zanvo/zoda/testing/testPage";
 import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
 import { DARK_THEME as palette } from "../../theme/zodaTheme";
@@ -9,10 +10,6 @@ import { Checkbox, ControlToggle, Radio } from "./choices";
 
 const press = () => {};
 
-const rgb = (hex: string) => {
-  const channels = [1, 3, 5].map((start) => Number.parseInt(hex.slice(start, start + 2), 16));
-  return `rgb(${channels.join(", ")})`;
-};
 const TRANSPARENT = "rgba(0, 0, 0, 0)";
 
 function fillOf(testID: string): string {

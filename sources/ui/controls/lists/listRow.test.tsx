@@ -1,4 +1,5 @@
 import { fireEvent, render, screen } from "@testing-library/react";
+import { rgb } from "@zanvo/zoda/testing/testPage";
 import { Text } from "react-native";
 import { expect, test, vi } from "vitest";
 import { DARK_THEME as palette } from "../../theme/zodaTheme";
@@ -6,11 +7,6 @@ import { PageContentScope } from "../styles/controlScopes";
 import { ListRow, type ListRowProps, MenuItem } from "./indicatedRows";
 import { ControlListRow } from "./listRow";
 import { RowIndicatorContext, type RowIndicatorMarks } from "./rowIndicators";
-
-const rgb = (hex: string) => {
-  const channels = [1, 3, 5].map((start) => Number.parseInt(hex.slice(start, start + 2), 16));
-  return `rgb(${channels.join(", ")})`;
-};
 
 const UNSELECTED = { fill: "rgba(0, 0, 0, 0)", weight: "", isCurrent: false };
 const SELECTED = { ...UNSELECTED, fill: rgb(palette.surface2) };

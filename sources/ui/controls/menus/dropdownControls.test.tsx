@@ -1,4 +1,5 @@
 import { fireEvent, render, screen } from "@testing-library/react";
+import { rgb } from "@zanvo/zoda/testing/testPage";
 import { useState } from "react";
 import { Text, View } from "react-native";
 import { expect, test, vi } from "vitest";
@@ -42,11 +43,6 @@ function renderDropdown(props: Partial<DropdownProps> = {}) {
   const { rerender } = render(dropdown({}));
   return (more: Partial<DropdownProps>) => rerender(dropdown(more));
 }
-
-const rgb = (hex: string) => {
-  const channels = [1, 3, 5].map((start) => Number.parseInt(hex.slice(start, start + 2), 16));
-  return `rgb(${channels.join(", ")})`;
-};
 
 const open = () => fireEvent.click(screen.getByTestId("model"));
 const isOpen = () => screen.queryByTestId("model-popover") !== null;
