@@ -51,6 +51,22 @@ test("what the reader opened stays open and in its place until the list follows 
   screen.getByText("<output of a>");
 });
 
+test("a screen reader hears when the agent works, waits and has finished, but not its text", () => {
+  const { show, store } = openTranscript();
+  const setBusy = (isBusy: boolean) =>
+    act(() => store.applySessions([{ id: "s1", thinking: isBusy, turnInFlight: isBusy }]));
+  show(userText("Build"));
+  const status = screen.getByRole("status");
+  expect(status.textContent).toBe("");
+  setBusy(true);
+  expect(status.textContent).toBe("The agent is working.");
+  show(userText("Build"), gateStart("zoda:bash:1", "znv_bash", { command: "make" }));
+  expect(status.textContent).toBe("The agent waits for you.");
+  show(userText("Build"), agentText("Done"));
+  setBusy(false);
+  expect(status.textContent).toBe("The agent has finished its turn.");
+});
+
 test.each([
   ["many lines", "line\n".repeat(1500), "Show all 1501 lines"],
   ["one endless line", "word ".repeat(5000), "Show all of it"],

@@ -38,6 +38,7 @@ import {
   TranscriptContext,
   type TranscriptContextValue,
 } from "./transcriptContext";
+import { TurnStatus } from "./turnStatus";
 
 const COMPACT_BELOW_WIDTH = 560;
 
@@ -108,6 +109,7 @@ export const TranscriptView = memo(function TranscriptView({
           </TranscriptContext>
         </AgentChatProvider>
       </View>
+      <TurnStatus {...{ runtime, sessionId, isSettled }} />
       <WaitingNotice
         runtime={runtime}
         sessionId={sessionId}

@@ -1,0 +1,33 @@
+/** Tells a screen reader what changes about the agent's turn, which others see in the transcript. */
+import type { AgentChatRuntime } from "@zanvo/zoda/agentChat";
+import { type ReactElement, useState, useSyncExternalStore } from "react";
+import { StyleSheet, Text } from "react-native";
+import { subscriptionOf } from "./requests/openRequests";
+
+export interface TurnStatusProps {
+  readonly runtime: AgentChatRuntime;
+  readonly sessionId: string;
+  /** Whether nothing more comes before the user does something. */
+  readonly isSettled: boolean;
+}
+
+export function TurnStatus({ runtime, sessionId, isSettled }: TurnStatusProps): ReactElement {
+  const isInFlight = (): boolean => {
+    const session = runtime.getSession(sessionId);
+    return Boolean(session?.thinking || session?.turnInFlight);
+  };
+  const isWorking = useSyncExternalStore(subscriptionOf(runtime), isInFlight, isInFlight);
+  // A turn that ended before the transcript was opened is no news.
+  const [hasWorked, setHasWorked] = useState(isWorking);
+  if (isWorking && !hasWorked) setHasWorked(true);
+  const settled = isWorking ? "The agent waits for you." : "The agent has finished its turn.";
+  return (
+    <Text role="status" aria-live="polite" style={styles.unseen}>
+      {hasWorked && (isSettled ? settled : "The agent is working.")}
+    </Text>
+  );
+}
+
+const styles = StyleSheet.create({
+  unseen: { position: "absolute", width: 1, height: 1, overflow: "hidden", opacity: 0 },
+});
