@@ -39,6 +39,9 @@ export const AgentMessageHeader = memo(function AgentMessageHeader({
       <View style={styles.headerTitleRow}>
         {titleIcon ? <View style={styles.headerTitleIcon}>{titleIcon}</View> : null}
         <Text
+          // Screen readers can then go from one speaker to the next.
+          role="heading"
+          aria-level={2}
           numberOfLines={1}
           style={[typography.label, styles.headerName, { color: colors.textBright ?? colors.text }]}
         >
