@@ -89,5 +89,5 @@ function isScreenPath(path: string): boolean {
 
 function sessionIdOf(path: string): string | null {
   const route = parseCanonicalRoutePath(path);
-  return route && "sessionId" in route ? (route.sessionId ?? null) : null;
+  return route && "sessionId" in route ? route.sessionId : null;
 }

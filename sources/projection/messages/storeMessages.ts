@@ -142,7 +142,7 @@ class ProjectionPass {
         this.addProviderStatus(row);
         break;
       case "command-runtime":
-        this.addCommandRuntime(row, nonEmptyString(envelope?.turn));
+        this.addCommandRuntime(row, nonEmptyString(envelope.turn));
         break;
       case "provider-status":
         this.addProviderStatus(row);
