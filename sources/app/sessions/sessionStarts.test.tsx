@@ -1,6 +1,7 @@
 import { act, renderHook } from "@testing-library/react";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { router } from "@zanvo/zoda/platform/router";
+import type { SessionRow } from "@zanvo/zoda/records/session";
 import type { WorkspaceRow } from "@zanvo/zoda/records/workspace";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { respondWith, setRecordingHost } from "@zanvo/zoda/zodaSessions/testing/launchHost";
@@ -17,8 +18,12 @@ beforeEach(() => router.replace("/"));
 function openWorkspace(
   respond: () => Response | Promise<Response>,
   fields: Partial<WorkspaceRow> = {},
+  listed: readonly SessionRow[] = [],
 ) {
-  const sessions = { refreshSession: async () => undefined };
+  const sessions = {
+    refreshSession: async () => undefined,
+    refreshSessions: async () => store.applySessions(listed),
+  };
   const { host, requests } = setRecordingHost(respond, { sessions });
   const store = host.store.getSnapshot();
   store.applyWorkspaces([{ id: "w1", executionEnvironmentId: "environment-1", ...fields }]);
@@ -68,17 +73,26 @@ test("a slow start leaves users who have gone back where they are, and the text 
   ]);
 });
 
-test("a start that may have failed points to the list, and the next one takes over its text", async () => {
-  const responses = [Response.json({ error: "internal_error" }, { status: 500 })];
-  const { result, start } = openWorkspace(
-    () => responses.shift() ?? Response.json({ session_id: "second" }),
-  );
-  await act(start);
-  expect(result.current?.failure).toContain("look in the list");
-  result.current?.draft.edit("not lost");
-  await act(start);
-  expect([router.getSnapshot(), storedText("second")]).toEqual(["/sessions/second", "not lost"]);
-});
+test.each([
+  ["made no session", [], "second"],
+  ["made one", [{ id: "made", workspaceId: "w1" }], "made"],
+  ["made none while others were at work", [{ id: "other", workspaceId: "w2" }], "second"],
+])(
+  "the start after one that perhaps %s opens one session, with the text",
+  async (_, listed, id) => {
+    const responses = [Response.json({ error: "internal_error" }, { status: 500 })];
+    const { result, start } = openWorkspace(
+      () => responses.shift() ?? Response.json({ session_id: "second" }),
+      {},
+      listed,
+    );
+    await act(start);
+    expect(result.current?.failure).toContain("did not confirm");
+    result.current?.draft.edit("not lost");
+    await act(start);
+    expect([router.getSnapshot(), storedText(id)]).toEqual([`/sessions/${id}`, "not lost"]);
+  },
+);
 
 test("a start that is answered with an earlier session does not open that one", async () => {
   const { store, result, start } = openWorkspace(respondWith(200, { session_id: "earlier" }));
@@ -91,10 +105,10 @@ test("a start that is answered with an earlier session does not open that one", 
   expect(router.getSnapshot()).not.toContain("earlier");
 });
 
-test("a refusal without a sentence of its own does not show its code", async () => {
+test("a refusal without a sentence of its own shows its code in words", async () => {
   const { result, start } = openWorkspace(() =>
     Response.json({ error: "rate_limited" }, { status: 429 }),
   );
   await act(start);
-  expect(result.current?.failure).toMatch(/^Something went wrong/);
+  expect(result.current?.failure).toBe("The server answered “rate limited”.");
 });

@@ -27,6 +27,8 @@ export interface SessionStart {
   readonly draft: OpenDraft;
   readonly sessionId: string | null;
   readonly failure: string | null;
+  /** The sessions from before a start that may have succeeded. */
+  readonly sessionsBefore?: ReadonlyMap<string, Session>;
 }
 
 /** The last start in each workspace. */
@@ -61,10 +63,12 @@ export async function startSession(
     starts.update((all) => new Map(all).set(workspaceId, { ...start, ...change }));
   keep({});
   openStartingSession(workspaceId);
+  const earlier = start.sessionsBefore ?? host.store.getSnapshot().sessions;
   try {
     await start.draft.hold(async () => {
-      const earlier = host.store.getSnapshot().sessions;
-      const sessionId = await startSessionIn(workspace);
+      const sessionId =
+        (start.sessionsBefore && (await findStarted(host, workspace, earlier))) ??
+        (await startSessionIn(workspace));
       // The message that waits would go to an agent that nobody chose for it.
       if (earlier.has(sessionId)) throw new StartSessionOutcomeUnknownError("not a new session");
       // A message that waits for the session needs its key. If it fails to load, the session's screen says so.
@@ -75,8 +79,22 @@ export async function startSession(
       openStartedSession(workspaceId, sessionId);
     });
   } catch (error) {
-    keep({ failure: failureSentence(error) });
+    const isOpen = error instanceof StartSessionOutcomeUnknownError;
+    keep({ failure: failureSentence(error), ...(isOpen && { sessionsBefore: earlier }) });
   }
+}
+
+/** The session that the last start made although its response was lost. Another start would make a second. */
+async function findStarted(
+  { sessions, store }: StandaloneZanvoZodaHost,
+  workspace: Workspace,
+  earlier: ReadonlyMap<string, Session>,
+): Promise<string | undefined> {
+  await sessions.refreshSessions();
+  return [...store.getSnapshot().sessions.values()].find(
+    ({ id, workspaceId, lastMessageAt, archived }) =>
+      !earlier.has(id) && workspaceId === workspace.id && !lastMessageAt && !archived,
+  )?.id;
 }
 
 export function useLastStart(workspaceId: string): SessionStart | undefined {

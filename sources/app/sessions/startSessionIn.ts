@@ -9,8 +9,7 @@ import { StartSessionOutcomeUnknownError } from "@zanvo/zoda/zodaSessions/launch
 import { startZodaSession } from "@zanvo/zoda/zodaSessions/launch/startSession";
 import { launchFailureSentence } from "@zanvo/zoda/zodaSessions/workbench/errors";
 
-const UNCONFIRMED =
-  "The server did not confirm it. Check your connection, and look in the list before you try again.";
+const UNCONFIRMED = "The server did not confirm it. Check your connection and try again.";
 
 /** Starts a session with the workspace's defaults. `failureSentence` tells the user why it did not. */
 export async function startSessionIn(workspace: Workspace): Promise<string> {
