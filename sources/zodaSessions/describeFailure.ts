@@ -2,7 +2,8 @@ import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnava
 import { MACHINE_STOPPED_ANSWERING } from "@zanvo/zoda/host/multiDevice/tunnelExchange";
 import { TUNNEL_CLOSED } from "@zanvo/zoda/host/multiDevice/tunnelTransport";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
-import { describeWorkbenchError } from "./workbench/errors";
+import { asRecord } from "@zanvo/zoda/lib/records";
+import { describeWorkbenchError, GENERIC } from "./workbench/errors";
 
 /** A sentence for the user in place of a network error's own text or a server's bare code. */
 export function describeFailure(error: unknown): string {
@@ -11,12 +12,27 @@ export function describeFailure(error: unknown): string {
   if (isTunnelLost(error))
     return "The connection to your computer was lost. Check that it is on and try again.";
   // Only the message: an error's code may be one that has no sentence of its own.
-  return describeWorkbenchError(error instanceof Error ? error.message : error).message;
+  const text = messageOf(error).trim();
+  const { message } = describeWorkbenchError(text);
+  const answer = message === text || message === GENERIC ? bareAnswer(text) : null;
+  return answer ? `The server answered “${answer}”.` : message.replace(CODE_BEFORE_SENTENCE, "");
 }
 
-/** Says that something "was not" done, unless the request may have arrived and only its response is lost. */
+/** Says that something "was not" done, unless the server may have done it and only its response is lost. */
 export function notDone(error: unknown): "was not" | "may not have been" {
-  return isServerUnavailableError(error) || isTunnelLost(error) ? "may not have been" : "was not";
+  const { status } = asRecord(error);
+  const isOpen = typeof status === "number" && (status >= 500 || status === 408);
+  return isOpen || isServerUnavailableError(error) || isTunnelLost(error)
+    ? "may not have been"
+    : "was not";
+}
+
+const CODE_BEFORE_SENTENCE = /^[a-z]+(?:_[a-z0-9]+)+:\s+(?=\S+\s)/;
+
+/** What stands in place of a sentence: a code, a status, or the page of a proxy. Null for anything else. */
+function bareAnswer(text: string): string | null {
+  if (text.startsWith("<")) return /<title>([^<]+)/i.exec(text)?.[1]?.trim() ?? "an error page";
+  return /^(?:[a-z][a-z0-9_]*|HTTP \d+)$/.test(text) ? text.replaceAll("_", " ") : null;
 }
 
 /** The tunnel's errors have neither a class nor a code, so they are recognized by their text. */

@@ -6,7 +6,7 @@ import {
   WORKBENCH_PREFIX_SENTENCES,
 } from "./errorSentences";
 
-const GENERIC = "Something went wrong. Reload and try again.";
+export const GENERIC = "Something went wrong. Reload and try again.";
 const QUEUED_TASK_EDITED =
   "A queued task was edited before it started, so that start was cancelled and the queue paused. Review the new revision, then run the queue again.";
 
