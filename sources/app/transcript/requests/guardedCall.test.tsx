@@ -492,6 +492,19 @@ test("a status check reports neither an answered request nor an unread transcrip
   expect(await check()).toBe("not-pending");
 });
 
+test("a request that its agent has abandoned does not pass for a pending one", async () => {
+  const { show, store } = openTranscript({
+    allowPermission: () =>
+      Promise.reject(new Error("The agent is no longer waiting for that permission.")),
+    refreshSession: async () => {},
+  });
+  show(...ASKED);
+  act(() => store.setSessionMessagesLoadState("s1", { status: "ready", error: null }));
+  await press("Allow");
+  await press("Check status");
+  expect(screen.getByRole("alert").textContent).toMatch(/^This request is no longer pending/);
+});
+
 test("a host that cannot answer does not pass for a confirmation", async () => {
   openTranscript().show(...ASKED);
   await press("Allow");

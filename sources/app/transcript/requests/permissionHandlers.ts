@@ -1,17 +1,34 @@
 /** Connects the permission footer to the host's session operations. */
 import type { AgentPermissionActionHandlers } from "@zanvo/zoda/agentChat";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
+import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
 import type { SessionMessagesEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE } from "@zanvo/zoda/store/planReviews";
+
+const NO_LONGER_WAITING = /^stale$|no longer waiting/;
 
 export function createPermissionHandlers(
   { sessions, store }: StandaloneZanvoZodaHost,
   onModeUnconfirmed: (message: string) => void,
 ): AgentPermissionActionHandlers {
+  // An agent that has crashed leaves its requests open in the transcript.
+  const abandoned = new Set<string>();
+  async function answer(requestId: string, sent: Promise<void>): Promise<void> {
+    try {
+      await sent;
+    } catch (error) {
+      if (NO_LONGER_WAITING.test(messageOf(error))) abandoned.add(requestId);
+      throw error;
+    }
+  }
+
   return {
     async approvePermission({ sessionId, requestId, mode, allowedTools, decision }) {
-      await sessions.allowPermission(sessionId, requestId, mode, allowedTools, decision);
+      await answer(
+        requestId,
+        sessions.allowPermission(sessionId, requestId, mode, allowedTools, decision),
+      );
       // The host cancels an expired plan review without throwing. The footer would take that for an
       // approval and go on to allow all edits.
       const transcript = store.getSnapshot().sessionMessages.get(sessionId);
@@ -19,7 +36,10 @@ export function createPermissionHandlers(
         throw new Error(EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE);
     },
     denyPermission: async ({ sessionId, requestId, mode, allowedTools, decision, reason }) =>
-      sessions.denyPermission(sessionId, requestId, mode, allowedTools, decision, reason),
+      answer(
+        requestId,
+        sessions.denyPermission(sessionId, requestId, mode, allowedTools, decision, reason),
+      ),
     updateSessionPermissionMode: async ({ sessionId, mode }) =>
       sessions.setPermissionMode(sessionId, mode),
 
@@ -38,7 +58,7 @@ export function createPermissionHandlers(
       if (transcript?.loadState.status !== "ready")
         throw new Error("The transcript could not be read.");
       const pending = readTranscript(transcript.messages).pendingGates();
-      const isPending = pending.some(({ id }) => id === requestId);
+      const isPending = pending.some(({ id }) => id === requestId) && !abandoned.has(requestId);
       return isPending ? "pending" : "not-pending";
     },
   };
