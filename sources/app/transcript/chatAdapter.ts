@@ -11,9 +11,12 @@ import { visibleStreamingText } from "@zanvo/zoda/projection/messages/hiddenCont
 import { MESSAGE_TURNS } from "@zanvo/zoda/projection/messages/messageTurns";
 import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/workflowRailPresentation";
 import { keepSettledTurns } from "@zanvo/zoda/projection/settledTurns";
+import { TOOL_STOPPED_RESULT } from "@zanvo/zoda/projection/turns/invocations";
 import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
+import { questionOf } from "./requests/openRequests";
+import { awaitsPermission } from "./requests/requestedCall";
 import { withSubagentsTogether } from "./subagentOrder";
 import { type TurnOnScreen, watchTurn, withAwaitedTexts, withUnfinishedText } from "./turnOnScreen";
 
@@ -38,10 +41,14 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
       commandRuntime: unknown,
       awaited: readonly StreamingTextEntry[],
       unfinished: StreamingTextEntry | null,
+      isWorking: boolean,
     ): AgentChatMessages => ({
       messages: withUnfinishedText(
         withAwaitedTexts(
-          applyWorkflowRailPresentation(shownRows(messages), commandRuntime),
+          applyWorkflowRailPresentation(
+            isWorking ? shownRows(messages) : withoutRunningCalls(shownRows(messages)),
+            commandRuntime,
+          ),
           awaited,
         ),
         unfinished,
@@ -77,8 +84,9 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
       const { sessions, sessionMessages } = store.getSnapshot();
       const { messages = NO_MESSAGES, isLoaded = false } = sessionMessages.get(sessionId) ?? {};
       const { commandRuntime } = asRecord(sessions.get(sessionId)?.metadata);
-      const { awaited, unfinished } = turnOf(sessionId);
-      return messagesOf(messages, isLoaded, commandRuntime, awaited, unfinished);
+      const { session, awaited, unfinished } = turnOf(sessionId);
+      const isWorking = !session || Boolean(session.thinking || session.turnInFlight);
+      return messagesOf(messages, isLoaded, commandRuntime, awaited, unfinished, isWorking);
     },
     getStreamingText: (sessionId) => streamingOf(turnOf(sessionId).streaming),
     getLocalSettings: () => settingsOf(store.getSnapshot().localSettings),
@@ -90,6 +98,21 @@ function shownRows(messages: readonly StoreMessage[]): readonly StoreMessage[] {
   const transcript = readTranscript(messages);
   const rows = withUniqueIds(transcript.invocations, undefined);
   return continueList(rows, transcript.unattachedGates());
+}
+
+/** An agent that crashed has left its calls without an end, and some turns end before all their calls. */
+function withoutRunningCalls(rows: readonly StoreMessage[]): readonly StoreMessage[] {
+  if (!rows.some(isLeftRunning)) return rows;
+  return rows.map((row) =>
+    row.tool && isLeftRunning(row)
+      ? { ...row, tool: { ...row.tool, state: "stopped", result: TOOL_STOPPED_RESULT } }
+      : row,
+  );
+}
+
+/** A question and a request for permission may still be open. */
+function isLeftRunning({ tool }: StoreMessage): boolean {
+  return tool?.state === "running" && !awaitsPermission(tool) && !questionOf(tool);
 }
 
 /** The agent chooses the ids, and React repeats or reorders rows that share a key. */

@@ -230,6 +230,25 @@ function openWorking() {
   return { ...transcript, work, stream, endTurn, text: () => transcript.container.textContent };
 }
 
+test("no call runs on after its turn, but a request still waits", () => {
+  const { show, work } = openWorking();
+  const question = {
+    header: "Colour",
+    question: "Which one?",
+    choices: ["Red", "Blue"].map((id) => ({ id, label: id, description: id })),
+    recommended_choice_id: "Red",
+  };
+  work(true);
+  show(
+    userText("Go"),
+    toolStart("a", "znv_bash", { command: "npm test" }),
+    toolStart("b", "znv_ask", question),
+  );
+  work(false);
+  screen.getByRole("img", { name: "Stopped" });
+  screen.getByRole("img", { name: "Waiting for your answer" });
+});
+
 test("a streamed text stays while the user's next message is on its way", () => {
   const { store, show, work, stream } = openWorking();
   const sent = { id: "m2", localId: "m2", seq: null, createdAt: 2, pendingReconciliation: true };
