@@ -1,3 +1,4 @@
+import { NO_OPEN_TURN } from "@zanvo/zoda/projection/turns/turnState";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { seal } from "../testing/scriptedServer";
 import {
@@ -56,6 +57,15 @@ test("a runner that stops thinking ends its turn, unless the transcript shows it
   await activity({ thinking: true });
   await activity({ thinking: false });
   expect(session()).toMatchObject({ turnInFlight: true });
+});
+
+test("a runner that works again after its turn was given up has not failed", async () => {
+  const { store, activity, session } = await runningSession();
+  store.getSnapshot().applySessions([{ id: SESSION, ...NO_OPEN_TURN, attention: "error" }]);
+  await activity({ thinking: false });
+  expect(session()?.attention).toBe("error");
+  await activity({ thinking: true });
+  expect(session()).toMatchObject({ thinking: true, attention: null });
 });
 
 test("machine activity is written at once only when it changes", async () => {

@@ -5,7 +5,7 @@ import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
-import type { TurnLiveness } from "../transcripts/turnLiveness";
+import { hasOpenTurn, type TurnLiveness } from "../transcripts/turnLiveness";
 import {
   emitStandaloneSyncFileSystemChange,
   emitStandaloneSyncPtyEvent,
@@ -145,6 +145,8 @@ function activityPatch(
     turnInFlight: thinking || (session.turnInFlight ?? session.thinking),
     turnInFlightAt: thinking ? at : (session.turnInFlightAt ?? session.thinkingAt),
     activeTurnModel: session.activeTurnModel ?? null,
+    // The failure was that of an earlier turn, or this one was given up while its runner was out of reach.
+    ...(thinking && !hasOpenTurn(session) && session.attention === "error" && { attention: null }),
   };
 }
 
