@@ -19,6 +19,7 @@ import { leaveStartingSession, onScreenOpened, useOpenSessionId } from "./naviga
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
 import { useOpenStart } from "./sessions/sessionStarts";
+import { useCrashChecks } from "./sessions/useCrashChecks";
 import { useSessionRefreshOnPhone } from "./sessions/useSessionRefreshOnPhone";
 import { useSessionRemoval } from "./sessions/useSessionRemoval";
 import { singleClicksRef } from "./singleClicks";
@@ -41,6 +42,7 @@ export function AppLayout(): ReactElement {
   const showsSession = !activityCoversSession && (isWide || openId !== undefined);
   const showsList = isWide || (!showsSession && !showsActivity);
   useSessionRefreshOnPhone(sessionId, showsList);
+  useCrashChecks();
   const listOffset = useRef(0);
   const sidePane = { borderColor: border };
   const activityPane: ViewProps & RefAttributes<View> = {
