@@ -21,7 +21,8 @@ vi.mock("@zanvo/zoda/platform/target", async (original) => ({
 function mount(target: ClientTarget, openSessionId: string | null) {
   vi.mocked(clientTarget).mockReturnValue(target);
   const sessions = { refreshSessions: vi.fn(), refreshSession: vi.fn() };
-  const host = setTestHost({ sessions });
+  const machines = { refreshMachines: vi.fn() };
+  const host = setTestHost({ sessions, machines });
   const updateSession = (fields: Partial<Session>) =>
     act(() => host.store.getSnapshot().applySessions([{ id: "s1", metadata: {}, ...fields }]));
   const hook = renderHook((openId) => useSessionRefreshOnPhone(openId, openId === null), {
@@ -30,7 +31,7 @@ function mount(target: ClientTarget, openSessionId: string | null) {
       <ZanvoZodaHostProvider host={host}>{children}</ZanvoZodaHostProvider>
     ),
   });
-  return { ...hook, ...sessions, updateSession };
+  return { ...hook, ...sessions, ...machines, updateSession };
 }
 
 test("the phone refreshes the list whenever it returns to it, but not when it opens a session", () => {
@@ -66,13 +67,17 @@ test("the phone refreshes the open session after each message until it has a tit
 test("the phone keeps reading the open session and those at work, or the whole list if it shows", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const { refreshSession, refreshSessions, updateSession, rerender } = mount("phone", "s2");
+  const { refreshSession, refreshSessions, refreshMachines, updateSession, rerender } = mount(
+    "phone",
+    "s2",
+  );
   updateSession({ thinking: true });
   updateSession({ id: "s2" });
   updateSession({ id: "s3" });
   vi.advanceTimersByTime(30_000);
   expect(refreshSession.mock.calls).toEqual([["s1"], ["s2"], ["s1"], ["s2"]]);
   expect(refreshSessions).not.toHaveBeenCalled();
+  expect(refreshMachines).toHaveBeenCalledTimes(2);
   rerender(null);
   vi.advanceTimersByTime(30_000);
   expect(refreshSessions).toHaveBeenCalledTimes(3);

@@ -37,6 +37,8 @@ export function useSessionRefreshOnPhone(openSessionId: string | null, showsList
   useEffect(() => {
     if (!sessions) return;
     const timer = setInterval(() => {
+      // An open session says whether its computer is online.
+      quietly(host.machines.refreshMachines);
       if (showsList) {
         quietly(sessions.refreshSessions);
         return;
