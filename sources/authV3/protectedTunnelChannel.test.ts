@@ -27,8 +27,8 @@ const phoneKeys = createExchangeKeyPair();
 const machineKeys = createExchangeKeyPair();
 const binding = pairedBinding("phone", "machine", "room");
 
-const frame = (id: string): Uint8Array<ArrayBuffer> =>
-  new TextEncoder().encode(JSON.stringify({ t: "sse", id, dataB64: "" }));
+const frame = (id: string, data = ""): Uint8Array<ArrayBuffer> =>
+  new TextEncoder().encode(JSON.stringify({ t: "sse", id, dataB64: btoa(data) }));
 
 /**
  * A mesh whose only peer is the computer. Its messages wait in `outbox` until the test delivers

@@ -30,10 +30,10 @@ const search = (pattern: string, result = shop.matches(pattern)): Call => ({
   args: { pattern, path: "src" },
   result,
 });
-const run = (command: string, stdout = "", exitZoda = 0): Call => ({
+const run = (command: string, stdout = "", exitZoda = 0, stderr = ""): Call => ({
   name: "znv_bash",
   args: { command },
-  result: { exitZoda, stdout, stderr: "" },
+  result: { exitZoda, stdout, stderr },
 });
 const edit = (path: string, text: string, old_string: string, new_string: string): Call => ({
   name: "znv_edit",

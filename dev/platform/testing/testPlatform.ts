@@ -55,7 +55,7 @@ export function lostResponse(): Response {
   return new Response(new ReadableStream({ start: (body) => body.error(new Error("Lost.")) }));
 }
 
-export async function startTestPlatform(): Promise<TestPlatform> {
+export async function startTestPlatform({ agentPaceMs = 0 } = {}): Promise<TestPlatform> {
   provideWebSocket();
   const accounts = new Map<string, TestAccount>();
   const requests: TestPlatform["requests"][number][] = [];
@@ -76,7 +76,7 @@ export async function startTestPlatform(): Promise<TestPlatform> {
   const code = createCodePlatform({
     sampleWork: false,
     accountOf,
-    agentPaceMs: 0,
+    agentPaceMs,
     hub: { ...hub, send },
   });
 

@@ -8,7 +8,7 @@ export interface TestTunnelChannel extends TunnelMessageChannel {
   readonly sent: TunnelFrame[];
   deliver(...frames: readonly TunnelFrame[]): void;
   /** Responds to the latest request. */
-  answer(status: number, body?: string): void;
+  answer(status: number, body?: string, headers?: Readonly<Record<string, string>>): void;
   readonly hasListener: boolean;
 }
 
@@ -31,10 +31,10 @@ export function createTestTunnelChannel(): TestTunnelChannel {
     deliver(...frames) {
       for (const frame of frames) dataListener?.(serializeFrame(frame));
     },
-    answer(status, body = "") {
+    answer(status, body = "", headers = {}) {
       const id = sent.findLast(({ t }) => t === "req")?.id ?? "";
       channel.deliver(
-        { t: "res", id, status, headers: {} },
+        { t: "res", id, status, headers },
         { t: "chunk", id, seq: 0, dataB64: encodeBase64(Buffer.from(body)), end: true },
       );
     },
