@@ -69,7 +69,7 @@ export const AgentCommandDisclosure = memo(function AgentCommandDisclosure({
 const styles = StyleSheet.create({
   console: { padding: 10, gap: 6 },
   commandLine: { flexDirection: "row", gap: 8 },
-  prompt: { fontWeight: "700" },
+  prompt: { fontWeight: "700", userSelect: "none" },
   command: { flex: 1, minWidth: 0 },
   output: { maxHeight: 300, flexGrow: 0 },
   empty: { fontStyle: "italic" },
