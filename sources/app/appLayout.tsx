@@ -15,6 +15,7 @@ import { StyleSheet, View, type ViewProps } from "react-native";
 import { ActivityPane } from "./activity/activityPane";
 import { Toasts } from "./activity/toasts";
 import { useActivityCoversSession } from "./activity/useActivityCoversSession";
+import { mousePressesRef } from "./mousePresses";
 import { leaveStartingSession, onScreenOpened, useOpenSessionId } from "./navigation";
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
@@ -22,7 +23,6 @@ import { useOpenStart } from "./sessions/sessionStarts";
 import { useCrashChecks } from "./sessions/useCrashChecks";
 import { useSessionRefreshOnPhone } from "./sessions/useSessionRefreshOnPhone";
 import { useSessionRemoval } from "./sessions/useSessionRemoval";
-import { singleClicksRef } from "./singleClicks";
 import { useFocusRecovery } from "./useFocusRecovery";
 
 export function AppLayout(): ReactElement {
@@ -67,7 +67,7 @@ export function AppLayout(): ReactElement {
     style: [styles.list, sidePane, panelFocusStyle],
   };
   return (
-    <View ref={singleClicksRef} style={[styles.panes, { backgroundColor: background }]}>
+    <View ref={mousePressesRef} style={[styles.panes, { backgroundColor: background }]}>
       {showsList && (
         <View aria-label="Sessions" {...(isWide ? listBesideIt : mainPane)}>
           <SessionList openSessionId={sessionId} scrollOffset={listOffset} />

@@ -4,12 +4,11 @@ import type { View } from "react-native";
 import { hasTouchKeyboard } from "./composer/composerInput";
 
 /**
- * The ref of a view in which a double click presses once. Its second click would land on whatever the
- * first one put there: Stop in place of Send, or the Allow of a request that the user has not read.
- *
- * Whoever presses a button there with the mouse while writing can go on writing.
+ * The ref of a view with two rules for the mouse. A double click presses once: its second click would land
+ * on whatever the first one put there, such as Stop in place of Send, or the Allow of a request that the user
+ * has not read. And a press on a button does not end the writing in a composer.
  */
-export const singleClicksRef: RefCallback<View> = (view) => {
+export const mousePressesRef: RefCallback<View> = (view) => {
   const page = pageWindow();
   if (!page || !(view instanceof page.HTMLElement)) return;
   view.addEventListener("pointerdown", keepFocus, true);

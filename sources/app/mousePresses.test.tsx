@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from "@testing-library/react";
 import { IconButton } from "@zanvo/zoda/ui/controls/uiKit";
 import { View } from "react-native";
 import { expect, test, vi } from "vitest";
-import { singleClicksRef } from "./singleClicks";
+import { mousePressesRef } from "./mousePresses";
 
 test.each([
   { input: "a double click", counts: [1, 2], presses: 1 },
@@ -11,7 +11,7 @@ test.each([
 ])("$input presses $presses time(s)", ({ counts, expanded, presses }) => {
   const onPress = vi.fn();
   render(
-    <View ref={singleClicksRef}>
+    <View ref={mousePressesRef}>
       <IconButton icon="x" accessibilityLabel="Press" expanded={expanded} onPress={onPress} />
     </View>,
   );
