@@ -47,9 +47,12 @@ function draftName(account: RequestIdentity, sessionId: string): string {
 export class OpenDraft {
   readonly text = createStore("");
   readonly isSending = createStore(false);
+  /** How many actions run that let no message leave. */
   readonly holds: Store<number>;
   readonly isUnsaved = createStore(false);
+  /** The local id of the last message, until it is known to have arrived. */
   readonly unansweredId = createStore<string | null>(null);
+  /** Sends the text once no such action runs. */
   readonly waitingSubmit = createStore<((sessionId: string) => void) | null>(null);
   private users = 0;
   private entry: DraftEntry | null = null;
