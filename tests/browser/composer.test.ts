@@ -87,6 +87,13 @@ test("the input grows with its text up to a limit, and shrinks again", async () 
   expect(heights).toEqual([38, 82, 120, 38]);
 });
 
+test("a long draft leaves room for the conversation on a page that is zoomed to 400%", async () => {
+  const page = await openComposerPage(profile);
+  await page.setViewportSize({ width: 320, height: 256 });
+  await input(page).fill("one\ntwo\nthree\nfour\nfive");
+  await expect.poll(async () => (await input(page).boundingBox())?.height).toBeLessThan(60);
+});
+
 test("a message can be sent on a window lower than its composer", async () => {
   const page = await openComposerPage(profile);
   await page.setViewportSize({ width: 740, height: 110 });

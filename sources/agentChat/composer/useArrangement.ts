@@ -1,3 +1,4 @@
+import { clamp } from "@zanvo/zoda/lib/numbers";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { useState } from "react";
 import { MULTI_TEXT_INPUT_LINE_HEIGHT } from "../shared/multiTextInput";
@@ -16,7 +17,7 @@ export type Arrangement = ReturnType<typeof useArrangement>;
 /** How the composer arranges its pieces for its layout, its width and the text in it. */
 export function useArrangement(props: AgentInputProps, isInUse: boolean) {
   const { value, containerWidth = 0 } = props;
-  const windowWidth = useWindowSize().width;
+  const window = useWindowSize();
   const [contentHeight, setContentHeight] = useState(ONE_LINE_HEIGHT);
   const [focused, setFocused] = useState(false);
   const [expanded, setExpanded] = useState(false);
@@ -30,7 +31,7 @@ export function useArrangement(props: AgentInputProps, isInUse: boolean) {
 
   const compact = props.layout === "compact";
   const welcome = props.layout === "welcome";
-  const width = containerWidth > 0 ? containerWidth : windowWidth;
+  const width = containerWidth > 0 ? containerWidth : window.width;
   const isLong =
     hasLineBreak || value.length > MAX_UNEXPANDABLE_LENGTH || contentHeight >= MAX_INPUT_HEIGHT;
   return {
@@ -43,7 +44,11 @@ export function useArrangement(props: AgentInputProps, isInUse: boolean) {
     stacked: multiLine && !compact && !welcome,
     expandable: compact && (expanded || isLong),
     expanded,
-    maxInputHeight: compact && expanded ? MAX_EXPANDED_INPUT_HEIGHT : MAX_INPUT_HEIGHT,
+    // In a low window, as at a high zoom, the buttons around the input have to stay in sight.
+    maxInputHeight:
+      compact && expanded
+        ? MAX_EXPANDED_INPUT_HEIGHT
+        : clamp(Math.floor(window.height / 5), ONE_LINE_HEIGHT, MAX_INPUT_HEIGHT),
     toggleExpanded: () => setExpanded(!expanded),
     setContentHeight,
     setFocused,
