@@ -38,7 +38,7 @@ export function useSessionRefreshOnPhone(openSessionId: string | null, showsList
     if (!sessions) return;
     const timer = setInterval(() => {
       // An open session says whether its computer is online.
-      quietly(host.machines.refreshMachines);
+      quietly(() => host.machines.refreshMachines());
       if (showsList) {
         quietly(sessions.refreshSessions);
         return;
