@@ -220,6 +220,22 @@ test("a slow send removes only its own text, even after the user has left", asyn
   expect(messageInput().value).toBe("second");
 });
 
+test("a user who left during a send that failed is told on return", async () => {
+  const response = deferred();
+  const { screen: composer, unmount } = await open({
+    sessions: { sendMessage: () => response.promise },
+  });
+  await typeMessage("first");
+  await press("Send message");
+  unmount();
+  await act(async () => response.reject(new Error("Too many requests")));
+  await act(async () => render(composer()));
+  expect([messageInput().value, screen.getByRole("alert").textContent]).toEqual([
+    "first",
+    expect.stringContaining("Your message was not sent."),
+  ]);
+});
+
 test("the end of a slow send waits for the end of a composition", async () => {
   const response = deferred();
   const sendMessage = vi.fn((_id: string, _text: string) => response.promise);

@@ -1,3 +1,5 @@
+import { createStore, type Store } from "@zanvo/zoda/lib/store";
+import { useStore } from "@zanvo/zoda/lib/useStore";
 import { Button, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { describeFailure, notDone } from "@zanvo/zoda/zodaSessions/describeFailure";
 import { type ReactNode, useState } from "react";
@@ -11,7 +13,7 @@ export type Attempt = (
   action: () => Promise<unknown>,
 ) => Promise<void>;
 
-interface Failure {
+export interface Failure {
   readonly subject: string;
   readonly title: string;
   readonly detail: string;
@@ -19,29 +21,28 @@ interface Failure {
 
 /**
  * The notice of the composer's last failed action. The next action clears it, and `withdraw` does when
- * the action turns out to have succeeded.
+ * the action turns out to have succeeded. In a store of the caller's, it awaits a user who has left.
  */
-export function useFailureNotice(): readonly [
-  notice: ReactNode,
-  attempt: Attempt,
-  withdraw: (subject: string) => void,
-] {
+export function useFailureNotice(
+  kept?: Store<Failure | null>,
+): readonly [notice: ReactNode, attempt: Attempt, withdraw: (subject: string) => void] {
   const keepKeyboardFocus = useComposerFocus();
-  const [failure, setFailure] = useState<Failure | null>(null);
+  const [store] = useState(() => kept ?? createStore<Failure | null>(null));
+  const failure = useStore(store);
 
   const attempt: Attempt = async (subject, done, action) => {
-    setFailure(null);
+    store.set(null);
     try {
       await action();
     } catch (error) {
       const title = `${subject} ${notDone(error)} ${done}.`;
-      setFailure({ subject, title, detail: describeFailure(error) });
+      store.set({ subject, title, detail: describeFailure(error) });
     }
   };
 
   function dismiss(): void {
     keepKeyboardFocus();
-    setFailure(null);
+    store.set(null);
   }
   const notice = failure && (
     <View role="alert" aria-live="assertive">
@@ -55,6 +56,6 @@ export function useFailureNotice(): readonly [
     </View>
   );
   const withdraw = (subject: string) =>
-    setFailure((shown) => (shown?.subject === subject ? null : shown));
+    store.update((shown) => (shown?.subject === subject ? null : shown));
   return [notice, attempt, withdraw];
 }

@@ -5,6 +5,7 @@ import {
 } from "@zanvo/zoda/agentChat/composer/composerIndex";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { definedFields } from "@zanvo/zoda/lib/records";
+import { createStore, type Store } from "@zanvo/zoda/lib/store";
 import type { Session } from "@zanvo/zoda/records/session";
 import {
   loadZodaGlobalDefaults,
@@ -17,7 +18,7 @@ import type { OpenDraft } from "./openDraft";
 import { shownPermissionMode, UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
 import { useArrival } from "./useArrival";
 import { type ComposerDraft, useComposerDraft } from "./useComposerDraft";
-import { type Attempt, useFailureNotice } from "./useFailureNotice";
+import { type Attempt, type Failure, useFailureNotice } from "./useFailureNotice";
 
 /** What a message does that is sent during a turn: steer the turn, or wait for its end. */
 export type SendMode = ZodaRunDefaults["messageSendMode"];
@@ -41,6 +42,17 @@ export interface MessageSending {
 
 const MESSAGE = "Your message";
 
+/** By session. Weak, because nothing may keep the data of an account that was closed. */
+const failuresOfHosts = new WeakMap<object, Map<string, Store<Failure | null>>>();
+
+function failureOf(host: object, sessionId: string): Store<Failure | null> {
+  const failures = failuresOfHosts.get(host) ?? new Map<string, Store<Failure | null>>();
+  failuresOfHosts.set(host, failures);
+  const failure = failures.get(sessionId) ?? createStore<Failure | null>(null);
+  failures.set(sessionId, failure);
+  return failure;
+}
+
 export interface MessageSendingOptions {
   readonly session: Session;
   readonly openDraft: OpenDraft;
@@ -59,7 +71,7 @@ export function useMessageSending({
   const host = useZanvoZodaHost();
   const keepKeyboardFocus = useComposerFocus();
   const draft = useComposerDraft(openDraft);
-  const [notice, attempt, withdraw] = useFailureNotice();
+  const [notice, attempt, withdraw] = useFailureNotice(failureOf(host, id));
   const pickers = useSessionPickers(session, changeSetting);
   const preferredMode = useSyncExternalStore(subscribeZodaGlobalDefaults, readSendMode);
   const hasText = draft.text.trim() !== "";
