@@ -80,14 +80,15 @@ test.each([
 ])(
   "the start after one that perhaps %s opens one session, with the text",
   async (_, listed, id) => {
-    const responses = [Response.json({ error: "internal_error" }, { status: 500 })];
+    const offline = { error: "machine_offline", message: "The machine is offline." };
+    const responses = [Response.json(offline, { status: 503 })];
     const { result, start } = openWorkspace(
       () => responses.shift() ?? Response.json({ session_id: "second" }),
       {},
       listed,
     );
     await act(start);
-    expect(result.current?.failure).toContain("did not confirm");
+    expect(result.current?.failure).toBe("The server did not confirm it. The machine is offline.");
     result.current?.draft.edit("not lost");
     await act(start);
     expect([router.getSnapshot(), storedText(id)]).toEqual([`/sessions/${id}`, "not lost"]);

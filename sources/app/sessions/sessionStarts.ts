@@ -70,7 +70,8 @@ export async function startSession(
         (start.sessionsBefore && (await findStarted(host, workspace, earlier))) ??
         (await startSessionIn(workspace));
       // The message that waits would go to an agent that nobody chose for it.
-      if (earlier.has(sessionId)) throw new StartSessionOutcomeUnknownError("not a new session");
+      if (earlier.has(sessionId))
+        throw new StartSessionOutcomeUnknownError("It named an earlier session.");
       // A message that waits for the session needs its key. If it fails to load, the session's screen says so.
       await host.sessions.refreshSession(sessionId).catch(() => undefined);
       const account = host.ui?.accountSession;

@@ -9,8 +9,6 @@ import { StartSessionOutcomeUnknownError } from "@zanvo/zoda/zodaSessions/launch
 import { startZodaSession } from "@zanvo/zoda/zodaSessions/launch/startSession";
 import { launchFailureSentence } from "@zanvo/zoda/zodaSessions/workbench/errors";
 
-const UNCONFIRMED = "The server did not confirm it. Check your connection and try again.";
-
 /** Starts a session with the workspace's defaults. `failureSentence` tells the user why it did not. */
 export async function startSessionIn(workspace: Workspace): Promise<string> {
   const { sessionId } = await startZodaSession({
@@ -31,6 +29,6 @@ export async function startSessionIn(workspace: Workspace): Promise<string> {
 
 export function failureSentence(error: unknown): string {
   return error instanceof StartSessionOutcomeUnknownError
-    ? UNCONFIRMED
+    ? `The server did not confirm it. ${describeFailure(error.detail)}`
     : describeFailure(launchFailureSentence(error));
 }

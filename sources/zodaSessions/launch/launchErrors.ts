@@ -5,7 +5,7 @@ export class StartSessionOutcomeUnknownError extends Error {
   override readonly name = "StartSessionOutcomeUnknownError";
   readonly zoda = "session_start_outcome_unknown";
 
-  constructor(detail?: string) {
+  constructor(readonly detail = "") {
     super(`Session creation outcome is unknown${detail ? `: ${detail}` : "."}`);
   }
 }
