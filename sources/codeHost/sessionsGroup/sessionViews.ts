@@ -1,5 +1,7 @@
 /** Loads a transcript when a screen shows its session and releases it when none does. */
+
 import type { SessionViewOperations } from "@zanvo/zoda/host/hostGroups";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import { type HostContext, isCurrentOwner } from "../hostContext";
 import type { StandaloneSyncClient } from "../syncClient/syncClientTypes";
 import { beginForegroundTranscriptLoad } from "../syncClient/transcripts/transcriptPriority";
@@ -26,7 +28,7 @@ export function createSessionViews(context: HostContext): {
     const reopened = retained.delete(sessionId);
     const isLoaded = sessionMessages.get(sessionId)?.isLoaded;
     if (client.hasKey(sessionId)) {
-      const isBusy = Boolean(session?.thinking || session?.turnInFlight);
+      const isBusy = hasOpenTurn(session);
       await client.loadMessages(sessionId, { force: !isLoaded || isBusy || reopened });
       return;
     }

@@ -1,14 +1,15 @@
 /** Copies a session's history up to one message into the request that creates the fork. */
+
 import type { SessionEncryption } from "@zanvo/sync";
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { prepareForkMetadata } from "@zanvo/zoda/projection/messages/forkMetadata";
 import { validateForkHistory } from "@zanvo/zoda/projection/messages/forkValidation";
 import type { ForkConversationOptions } from "@zanvo/zoda/records/conversationFork";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import type { ReadContext } from "../readContext";
 import { fetchMessagesAfter } from "../transcripts/messagePages";
-import { hasOpenTurn } from "../transcripts/turnLiveness";
 import { ciphertextOf, type WireMessageRow } from "../transcripts/wireMessageRow";
 import { jsonRequest } from "../wireValues";
 import { type ForkArtifact, prepareForkArtifacts } from "./forkArtifacts";

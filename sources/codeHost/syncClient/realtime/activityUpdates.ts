@@ -1,11 +1,12 @@
 import { nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { timestampOr } from "@zanvo/zoda/lib/time";
 import { NO_OPEN_TURN } from "@zanvo/zoda/projection/turns/turnState";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
-import { hasOpenTurn, type TurnLiveness } from "../transcripts/turnLiveness";
+import type { TurnLiveness } from "../transcripts/turnLiveness";
 import {
   emitStandaloneSyncFileSystemChange,
   emitStandaloneSyncPtyEvent,

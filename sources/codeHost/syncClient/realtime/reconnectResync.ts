@@ -1,3 +1,4 @@
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import type { MessageQueue } from "../outgoing/messageQueue";
@@ -5,7 +6,6 @@ import { sameReadContext } from "../readContext";
 import type { SessionInventory } from "../sessions/sessionInventory";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
-import { hasOpenTurn } from "../transcripts/turnLiveness";
 
 export const TURN_RESYNC_FRESH_MS = 600_000;
 const STREAMING_FRESH_MS = 1200;

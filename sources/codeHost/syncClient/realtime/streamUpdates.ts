@@ -5,9 +5,9 @@ import {
   type UnknownRecord,
 } from "@zanvo/zoda/lib/records";
 import { timestampOr } from "@zanvo/zoda/lib/time";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { StreamingTextEntry } from "@zanvo/zoda/records/storeSnapshot";
 import type { SyncClientCore } from "../clientCore";
-import { hasOpenTurn } from "../transcripts/turnLiveness";
 
 /** Decrypts the text that an agent is writing and keeps it in order. */
 export async function handleStreamUpdate(

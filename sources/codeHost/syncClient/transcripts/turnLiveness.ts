@@ -1,14 +1,11 @@
 import { NO_OPEN_TURN } from "@zanvo/zoda/projection/turns/turnState";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import { logStandaloneSyncDebug } from "../syncDebug";
 
 export const STALLED_TURN_FORCE_CLOSE_MS = 60_000;
 export const RUNNER_ACTIVITY_FRESH_MS = 30_000;
-
-export function hasOpenTurn(session: Session | undefined): boolean {
-  return Boolean(session?.thinking || session?.turnInFlight);
-}
 
 /**
  * Whether something has told of the session's activity since `before` was read. The hub can outrun the
