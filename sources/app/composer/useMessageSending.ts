@@ -6,6 +6,7 @@ import {
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { definedFields } from "@zanvo/zoda/lib/records";
 import { createStore, type Store } from "@zanvo/zoda/lib/store";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import {
   loadZodaGlobalDefaults,
@@ -91,7 +92,7 @@ export function useMessageSending({
    */
   function deliver(sessionId: string, chosenMode?: SendMode): Promise<void> {
     const latest = host.store.getSnapshot().sessions.get(sessionId) ?? session;
-    const mode = chosenMode ?? (isWorking(latest) ? readSendMode() : "steer");
+    const mode = chosenMode ?? (hasOpenTurn(latest) ? readSendMode() : "steer");
     beforeSend(mode);
     const shownMode = shownPermissionMode(latest)?.key;
     // The host knows which mode to send while the screen says that it is unknown.
@@ -139,16 +140,12 @@ export function useMessageSending({
     notice,
     attempt,
     hasText,
-    isWorking: isWorking(session),
+    isWorking: hasOpenTurn(session),
     preferredMode,
     send,
     stop,
     handleKey,
   };
-}
-
-function isWorking({ thinking, turnInFlight }: Session): boolean {
-  return thinking || Boolean(turnInFlight);
 }
 
 function readSendMode(): SendMode {

@@ -13,6 +13,7 @@ import { applyWorkflowRailPresentation } from "@zanvo/zoda/projection/messages/w
 import { keepSettledTurns } from "@zanvo/zoda/projection/settledTurns";
 import { TOOL_STOPPED_RESULT } from "@zanvo/zoda/projection/turns/invocations";
 import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { questionOf } from "./requests/openRequests";
@@ -85,7 +86,7 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
       const { messages = NO_MESSAGES, isLoaded = false } = sessionMessages.get(sessionId) ?? {};
       const { commandRuntime } = asRecord(sessions.get(sessionId)?.metadata);
       const { session, awaited, unfinished } = turnOf(sessionId);
-      const isWorking = !session || Boolean(session.thinking || session.turnInFlight);
+      const isWorking = !session || hasOpenTurn(session);
       return messagesOf(messages, isLoaded, commandRuntime, awaited, unfinished, isWorking);
     },
     getStreamingText: (sessionId) => streamingOf(turnOf(sessionId).streaming),

@@ -6,6 +6,7 @@ import {
   isTurnWork,
   turnWorkLeadMessage,
 } from "@zanvo/zoda/agentChat";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 
 type Items = readonly AgentDisplayItem[];
 
@@ -19,7 +20,7 @@ export function endedTurn(item: AgentDisplayItem, { items, session }: AgentDispl
   const position = items.lastIndexOf(item);
   let next = position + 1;
   while (next < items.length && turnOf(items[next]) === null) next += 1;
-  const isBusy = Boolean(session?.thinking || session?.turnInFlight);
+  const isBusy = hasOpenTurn(session);
   const isOpen = isBusy && !isAnswered(item, items.slice(position + 1));
   if (next < items.length ? turnOf(items[next]) === turn : isOpen) return NOTHING;
   let before = position - 1;

@@ -17,6 +17,7 @@ import {
   turnWorkLeadMessage,
 } from "@zanvo/zoda/agentChat";
 import { asRecord, textOf } from "@zanvo/zoda/lib/records";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import { Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { createContext, memo, type ReactElement, type ReactNode, useContext } from "react";
@@ -47,7 +48,7 @@ export function renderMessage({
       </EndedTurn>
     );
   }
-  const isBusy = Boolean(state.session?.thinking || state.session?.turnInFlight);
+  const isBusy = hasOpenTurn(state.session);
   const isAnswer = item.kind === "agent-text" && (showFooter || itemState.workOwnsFooter);
   const isUser = item.kind === "user-text";
   const isForkPoint = isAnswer || (isUser && !(isBusy && itemState.isLastInList));

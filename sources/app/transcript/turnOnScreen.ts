@@ -4,6 +4,7 @@ import {
   stripHiddenContent,
   visibleStreamingText,
 } from "@zanvo/zoda/projection/messages/hiddenContent";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { SessionMessagesEntry, StreamingTextEntry } from "@zanvo/zoda/records/storeSnapshot";
@@ -36,7 +37,7 @@ export function watchTurn(): Watch {
   return (session, transcript, streamed) => {
     const messages = transcript?.messages ?? [];
     const end = `${messages.at(-1)?.id} ${transcript?.conversationMessagePositions?.at(-1)?.id}`;
-    const isInFlight = Boolean(session?.thinking || session?.turnInFlight);
+    const isInFlight = hasOpenTurn(session);
     if (!isInFlight) restedAt = end;
     // A turn can be announced before the message that it answers. Shown at once, it would make the
     // previous turn look unfinished, and its text would stand under the previous answer.

@@ -1,5 +1,6 @@
 /** Tells a screen reader what changes about the agent's turn, which others see in the transcript. */
 import type { AgentChatRuntime } from "@zanvo/zoda/agentChat";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import { type ReactElement, useState, useSyncExternalStore } from "react";
 import { StyleSheet, Text } from "react-native";
 import { subscriptionOf } from "./requests/openRequests";
@@ -12,10 +13,7 @@ export interface TurnStatusProps {
 }
 
 export function TurnStatus({ runtime, sessionId, isSettled }: TurnStatusProps): ReactElement {
-  const isInFlight = (): boolean => {
-    const session = runtime.getSession(sessionId);
-    return Boolean(session?.thinking || session?.turnInFlight);
-  };
+  const isInFlight = (): boolean => hasOpenTurn(runtime.getSession(sessionId));
   const isWorking = useSyncExternalStore(subscriptionOf(runtime), isInFlight, isInFlight);
   // A turn that ended before the transcript was opened is no news.
   const [hasWorked, setHasWorked] = useState(isWorking);

@@ -4,6 +4,7 @@ import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import { forkLimit } from "@zanvo/zoda/projection/turns/forkLimit";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import { describeFailure, notDone } from "@zanvo/zoda/zodaSessions/describeFailure";
 import { useCallback, useMemo, useRef, useState } from "react";
 
@@ -45,7 +46,7 @@ export function useFork(
   const { isBusy, limit } = useZanvoZodaStorage((state) => {
     const session = state.sessions.get(sessionId);
     return {
-      isBusy: Boolean(session?.thinking || session?.turnInFlight),
+      isBusy: hasOpenTurn(session),
       limit: forkLimit(state.sessionMessages.get(sessionId)?.messages ?? []),
     };
   });

@@ -1,5 +1,4 @@
 /** Loads a transcript when a screen shows its session and releases it when none does. */
-
 import type { SessionViewOperations } from "@zanvo/zoda/host/hostGroups";
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import { type HostContext, isCurrentOwner } from "../hostContext";

@@ -5,6 +5,7 @@ import {
   type StructuredQuestion,
   structuredQuestionFromMessage,
 } from "@zanvo/zoda/projection/turns/structuredQuestion";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { useSyncExternalStore } from "react";
 import { awaitsPermission } from "./requestedCall";
@@ -28,8 +29,7 @@ export function isOpenRequest({ tool }: AgentChatMessage): boolean {
 /** Whether nothing more comes before the user does something. */
 export function useIsSettled(runtime: AgentChatRuntime, sessionId: string): boolean {
   function isSettled(): boolean {
-    const session = runtime.getSession(sessionId);
-    if (!session?.thinking && !session?.turnInFlight) return true;
+    if (!hasOpenTurn(runtime.getSession(sessionId))) return true;
     const last = runtime.getMessages(sessionId).messages.at(-1);
     return last !== undefined && isOpenRequest(last);
   }

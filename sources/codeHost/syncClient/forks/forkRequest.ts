@@ -1,5 +1,4 @@
 /** Copies a session's history up to one message into the request that creates the fork. */
-
 import type { SessionEncryption } from "@zanvo/sync";
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { prepareForkMetadata } from "@zanvo/zoda/projection/messages/forkMetadata";
