@@ -1,14 +1,13 @@
 /** Usage and cost reads. Fields beyond the checked ones pass through to the caller. */
+import { count, nonNegativeNumber } from "@zanvo/zoda/lib/schemas";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
 import { discardResponseBody, requestJson, requestOk } from "@zanvo/zoda/server/requests";
 import * as v from "valibot";
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0));
-
 const costCoverageSchema = v.pipe(
   v.looseObject({
     /** Millionths of the unit in which costs are shown. */
-    costMicros: v.pipe(v.number(), v.finite(), v.minValue(0)),
+    costMicros: nonNegativeNumber,
     knownCostCalls: count,
     unknownCostCalls: count,
   }),

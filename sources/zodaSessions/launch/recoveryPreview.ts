@@ -1,5 +1,5 @@
 /** Fetches what a workbench recovery would do, for the user to review first. */
-import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { jsonObject, positiveCount } from "@zanvo/zoda/lib/schemas";
 import { throwIfSetupRequired } from "@zanvo/zoda/zoda/setupRequired";
 import * as v from "valibot";
 import { failureCode, readBodyRecord } from "../responses";
@@ -8,21 +8,19 @@ import { agentSessionPath, resumeBody, type ZodaSessionResumeRequest } from "./r
 import { findEmbeddedResume } from "./resumeSession";
 
 const text = v.pipe(v.string(), v.trim(), v.nonEmpty());
-const revision = v.pipe(v.number(), v.safeInteger(), v.minValue(1));
-const record = v.custom<UnknownRecord>(isRecord);
 
 const reviewSchema = v.pipe(
   v.object({
     session_id: text,
     work_item_id: text,
-    current_work_revision: revision,
-    original_reviewed_work_revision: revision,
-    workbench_plan_revision: revision,
-    steps: v.array(record),
-    work: record,
-    versions: record,
-    item_plan: record,
-    launch_settings: record,
+    current_work_revision: positiveCount,
+    original_reviewed_work_revision: positiveCount,
+    workbench_plan_revision: positiveCount,
+    steps: v.array(jsonObject),
+    work: jsonObject,
+    versions: jsonObject,
+    item_plan: jsonObject,
+    launch_settings: jsonObject,
     prompt: text,
     scope_digest: text,
     requires_explicit_review: v.literal(true),
