@@ -16,12 +16,12 @@ export function useComposerInput(): RefObject<MultiTextInputHandle | null> {
 
 /**
  * For a press on a button that is about to be disabled or removed, and would take the keyboard focus
- * along. On the phone, focusing would open the keyboard.
+ * along. Without a mouse, focusing would open the touch keyboard.
  */
 export function useComposerFocus(): () => void {
   const input = useComposerInput();
   return () => {
-    if (clientTarget() !== "phone") input.current?.focus();
+    if (!hasTouchKeyboard()) input.current?.focus();
   };
 }
 

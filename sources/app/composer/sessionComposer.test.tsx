@@ -447,6 +447,18 @@ test("the agent can be stopped while a draft is in the composer", async () => {
   expect([session()?.thinking, messageInput().value]).toEqual([false, "not that file"]);
 });
 
+test("stopping the agent opens no touch keyboard, and sending leaves it open", async () => {
+  vi.stubGlobal("matchMedia", (query: string) => ({ matches: query === "(pointer: coarse)" }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { updateSession } = await open();
+  act(() => updateSession({ thinking: true }));
+  await press("Stop generating");
+  expect(document.activeElement).not.toBe(messageInput());
+  await typeMessage("go on");
+  await press("Send message");
+  expect(document.activeElement).toBe(messageInput());
+});
+
 test("a refused stop is reported", async () => {
   const abortSession = () =>
     Promise.reject(new Error("The runtime did not accept the Stop request."));

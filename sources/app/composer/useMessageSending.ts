@@ -7,6 +7,7 @@ import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { definedFields } from "@zanvo/zoda/lib/records";
 import { createStore, type Store } from "@zanvo/zoda/lib/store";
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
+import { clientTarget } from "@zanvo/zoda/platform/target";
 import type { Session } from "@zanvo/zoda/records/session";
 import {
   loadZodaGlobalDefaults,
@@ -14,7 +15,7 @@ import {
   type ZodaRunDefaults,
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
 import { type ReactNode, useSyncExternalStore } from "react";
-import { hasTouchKeyboard, useComposerFocus } from "./composerInput";
+import { hasTouchKeyboard, useComposerFocus, useComposerInput } from "./composerInput";
 import type { OpenDraft } from "./openDraft";
 import { shownPermissionMode, UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
 import { useArrival } from "./useArrival";
@@ -70,6 +71,7 @@ export function useMessageSending({
 }: MessageSendingOptions): MessageSending {
   const { id } = session;
   const host = useZanvoZodaHost();
+  const input = useComposerInput();
   const keepKeyboardFocus = useComposerFocus();
   const draft = useComposerDraft(openDraft);
   const [notice, attempt, withdraw] = useFailureNotice(failureOf(host, id));
@@ -109,7 +111,8 @@ export function useMessageSending({
   }
 
   function send(mode?: SendMode): Promise<void> {
-    keepKeyboardFocus();
+    // In a browser the press has taken the focus, and would close the touch keyboard after each message.
+    if (clientTarget() !== "phone") input.current?.focus();
     return deliver(id, mode);
   }
 
