@@ -45,10 +45,15 @@ test("a draft appears in a second window and survives a reload, for its account 
   await textOf(first).toBe("Hello there");
   await textOf(stranger).toBe("");
 
-  await second.close();
-  await input(first).pressSequentially("!");
-  await first.reload();
+  await input(first).press("Home");
+  await input(second).pressSequentially("!");
   await textOf(first).toBe("Hello there!");
+  await input(first).pressSequentially("So: ");
+  await textOf(second).toBe("So: Hello there!");
+
+  await second.close();
+  await first.reload();
+  await textOf(first).toBe("So: Hello there!");
 });
 
 test("a file is completed in the middle of the text and the message sent, by keyboard", async () => {

@@ -166,11 +166,18 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
   useLayoutEffect(fitTextArea);
 
   useLayoutEffect(() => {
-    if (state.current.text !== value) state.current = { ...state.current, text: value };
+    const area = textAreaOf(input.current);
+    const { text, selection } = state.current;
+    if (text !== value) {
+      const start = placeAfterChange(selection.start, text, value);
+      const end = placeAfterChange(selection.end, text, value);
+      state.current = { text: value, selection: { start, end } };
+      // A browser puts the caret behind a text that it is given, also while the user types elsewhere in it.
+      if (area?.matches(":focus")) area.setSelectionRange(start, end);
+    }
     if (pendingState.current?.text !== value) return;
     const { start, end } = pendingState.current.selection;
     pendingState.current = null;
-    const area = textAreaOf(input.current);
     if (area) area.setSelectionRange(start, end);
     else input.current?.setSelection(start, end);
   });
@@ -203,6 +210,12 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
       ]}
     />
   );
+}
+
+/** A place keeps what stands before it, or else its distance from the end. */
+function placeAfterChange(place: number, before: string, after: string): number {
+  const isKept = place < before.length && after.startsWith(before.slice(0, place));
+  return isKept ? place : Math.max(0, after.length - (before.length - place));
 }
 
 function addsLineBreak(before: string, after: string): boolean {
