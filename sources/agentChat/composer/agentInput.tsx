@@ -49,6 +49,7 @@ export const AgentInput = memo(function AgentInput(props: AgentInputProps) {
     props.ref,
     () => ({
       focus: () => input.current?.focus(),
+      moveToEnd: () => input.current?.moveToEnd(),
       setTextAndSelection: (next, selection) => input.current?.setTextAndSelection(next, selection),
     }),
     [],

@@ -34,6 +34,8 @@ export interface MultiTextInputKeyEvent {
 
 export interface MultiTextInputHandle {
   focus(): void;
+  /** What is typed next follows the text. The phone's caret stays where it is. */
+  moveToEnd(): void;
   /** Replaces both, and reports them as a user's edit would. */
   setTextAndSelection(text: string, selection: TextSelection): void;
 }
@@ -126,6 +128,10 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
 
   useImperativeHandle(props.ref, () => ({
     focus: () => input.current?.focus(),
+    moveToEnd() {
+      const area = textAreaOf(input.current);
+      area?.setSelectionRange(area.value.length, area.value.length);
+    },
     setTextAndSelection(text, selection) {
       pendingState.current = { text, selection };
       edit(pendingState.current);

@@ -208,6 +208,16 @@ test("Enter sends nothing while a send is under way", async () => {
   await act(async () => response.resolve());
 });
 
+test("what is typed during a send follows its text, wherever the caret was", async () => {
+  const response = deferred();
+  await open({ sessions: { sendMessage: () => response.promise } });
+  await typeMessage("first");
+  messageInput().setSelectionRange(2, 2);
+  await pressKey("Enter");
+  expect(messageInput().selectionStart).toBe("first".length);
+  await act(async () => response.resolve());
+});
+
 test("a slow send removes only its own text, even after the user has left", async () => {
   const response = deferred();
   const { unmount } = await open({ sessions: { sendMessage: () => response.promise } });

@@ -6,8 +6,8 @@ import {
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { definedFields } from "@zanvo/zoda/lib/records";
 import { createStore, type Store } from "@zanvo/zoda/lib/store";
-import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import { clientTarget } from "@zanvo/zoda/platform/target";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import {
   loadZodaGlobalDefaults,
@@ -113,6 +113,7 @@ export function useMessageSending({
   function send(mode?: SendMode): Promise<void> {
     // In a browser the press has taken the focus, and would close the touch keyboard after each message.
     if (clientTarget() !== "phone") input.current?.focus();
+    input.current?.moveToEnd();
     return deliver(id, mode);
   }
 
@@ -125,9 +126,14 @@ export function useMessageSending({
       isBlocked,
       isSendDisabled: draft.isBusy,
     });
-    if (action === "send") void deliver(id);
-    if (action !== "consume") return true;
-    // What is typed next starts a line of its own; sending drops a line break at the end.
+    if (action !== "send" && action !== "consume") return true;
+    // While the message is on its way, what is typed next must not get into its text.
+    input.current?.moveToEnd();
+    if (action === "send") {
+      void deliver(id);
+      return true;
+    }
+    // The next text starts a line of its own; sending drops a line break at the end.
     openDraft.onceFree((sessionId) => void deliver(sessionId));
     return false;
   }
