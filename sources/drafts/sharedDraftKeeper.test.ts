@@ -1,3 +1,5 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { seededRandom } from "@zanvo/zoda/testing/seededRandom";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DRAFT_SAVE_FAILURE, SHARED_DRAFT_KEY_PREFIX } from "./draftStorage";
@@ -185,6 +187,27 @@ test("a new window's memory catches up, and forgetting an account reaches every 
     memory.setItem(DRAFT_NAME, "welcome");
     expect(memory.getItem(DRAFT_NAME)).toBe("welcome");
   }
+});
+
+test("a day's sent messages do not pile up in memory", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  const heldBytes = (): number => {
+    collectGarbage();
+    return process.memoryUsage().heapUsed;
+  };
+  const memory = new WindowDraftMemory();
+  const before = heldBytes();
+  for (let session = 0; session < 10; session += 1) {
+    const composer = openComposer({ memory }, "", `session:${session}`);
+    composer.type("word ".repeat(1000));
+    composer.type("");
+    composer.close();
+    // Until then, what the keeper began still holds it.
+    await Promise.resolve();
+  }
+  expect(heldBytes() - before).toBeLessThan(8_000_000);
+  expect(memory.recall("session:0")?.gone).toHaveLength(1);
 });
 
 test("two windows that open one corrupt draft show its text once", () => {

@@ -34,7 +34,11 @@ export function openDraftChannel(): DraftChannel | null {
 
 export class WindowDraftMemory implements DraftStorage {
   private readonly texts = new Map<string, string>();
-  private readonly drafts = new Map<string, SharedDraft>();
+  /**
+   * Only the draft that changed last is kept as a replica, the others as the change that rebuilds it:
+   * a replica takes some 200 bytes for each character ever typed, long after the text was sent.
+   */
+  private readonly drafts = new Map<string, SharedDraft | SharedDraftChange>();
   private readonly forgotten = new Set<string>();
   private channel: DraftChannel | null = null;
 
@@ -58,13 +62,12 @@ export class WindowDraftMemory implements DraftStorage {
 
   record(name: string, change: SharedDraftChange): void {
     if (this.refused(name)) return;
-    const draft = this.drafts.get(name) ?? new SharedDraft();
-    this.drafts.set(name, draft);
-    draft.apply(change);
+    this.replicaOf(name).apply(change);
   }
 
   recall(name: string): SharedDraftChange | null {
-    return this.drafts.get(name)?.state() ?? null;
+    const held = this.drafts.get(name);
+    return held instanceof SharedDraft ? held.state() : (held ?? null);
   }
 
   /** Drops the account's texts and drafts in every window, and refuses new ones until `allow`. */
@@ -83,6 +86,18 @@ export class WindowDraftMemory implements DraftStorage {
   /** True when the key or draft name belongs to a forgotten account. */
   refused(key: string): boolean {
     return [...this.forgotten].some((accountId) => namesAccount(key, accountId));
+  }
+
+  private replicaOf(name: string): SharedDraft {
+    const held = this.drafts.get(name);
+    if (held instanceof SharedDraft) return held;
+    for (const [other, draft] of this.drafts) {
+      if (draft instanceof SharedDraft) this.drafts.set(other, draft.state());
+    }
+    const replica = new SharedDraft();
+    if (held) replica.apply(held);
+    this.drafts.set(name, replica);
+    return replica;
   }
 
   private drop(accountId: string): void {
