@@ -26,6 +26,24 @@ interface CharacterNode {
   dead: boolean;
 }
 
+/** Values by id. A text as the key of every character would take more memory than all the rest. */
+class IdMap<Value> {
+  private readonly sites = new Map<string, Map<number, Value>>();
+
+  get([counter, site]: DraftId): Value | undefined {
+    return this.sites.get(site)?.get(counter);
+  }
+
+  set([counter, site]: DraftId, value: Value): void {
+    const values = this.sites.get(site) ?? new Map<number, Value>();
+    this.sites.set(site, values.set(counter, value));
+  }
+
+  values(): Value[] {
+    return [...this.sites.values()].flatMap((values) => [...values.values()]);
+  }
+}
+
 export function newDraftSite(): string {
   return Math.random().toString(36).slice(2, 10).padEnd(8, "0");
 }
@@ -34,9 +52,9 @@ export class SharedDraft {
   /** The greatest counter seen in any id. */
   clock = 0;
   private readonly chars: CharacterNode[] = [];
-  private readonly known = new Map<string, CharacterNode>();
+  private readonly known = new IdMap<CharacterNode>();
   /** Includes ids whose character has not arrived yet. */
-  private readonly gone = new Map<string, DraftId>();
+  private readonly gone = new IdMap<DraftId>();
   /** Runs whose anchor has not arrived yet. */
   private waiting: DraftRun[] = [];
   private readonly files = new Map<string, DraftFileEntry>();
@@ -143,7 +161,7 @@ export class SharedDraft {
     }
     return {
       runs: [...runs, ...this.waiting],
-      gone: spansOf([...this.gone.values()]),
+      gone: spansOf(this.gone.values()),
       files: [...this.files.values()],
     };
   }
@@ -166,9 +184,8 @@ export class SharedDraft {
 
   private remove(id: DraftId): void {
     this.observe(id);
-    const key = keyOf(id);
-    this.gone.set(key, id);
-    const node = this.known.get(key);
+    const node = this.known.get(id);
+    this.gone.set(id, node?.id ?? id);
     if (node) node.dead = true;
   }
 
@@ -178,7 +195,7 @@ export class SharedDraft {
       before = this.waiting.length;
       const unanchored: DraftRun[] = [];
       for (const run of this.waiting) {
-        if (run.after === null || this.known.has(keyOf(run.after))) this.insert(run);
+        if (run.after === null || this.known.get(run.after)) this.insert(run);
         else unanchored.push(run);
       }
       this.waiting = unanchored;
@@ -191,15 +208,14 @@ export class SharedDraft {
     let fresh: CharacterNode[] = [];
     values.forEach((value, offset) => {
       const id: DraftId = [run.id[0] + offset, run.id[1]];
-      const key = keyOf(id);
       this.observe(id);
       if (run.blank) this.remove(id);
-      if (this.known.has(key)) {
+      if (this.known.get(id)) {
         this.place(fresh);
         fresh = [];
       } else {
-        const node = { id, after, value, dead: this.gone.has(key) };
-        this.known.set(key, node);
+        const node = { id, after, value, dead: this.gone.get(id) !== undefined };
+        this.known.set(id, node);
         fresh.push(node);
       }
       after = id;
@@ -211,7 +227,7 @@ export class SharedDraft {
   private place(nodes: readonly CharacterNode[]): void {
     const [first] = nodes;
     if (!first) return;
-    const anchor = first.after && this.known.get(keyOf(first.after));
+    const anchor = first.after && this.known.get(first.after);
     let position = anchor ? this.chars.lastIndexOf(anchor) + 1 : 0;
     for (let next = this.chars[position]; next && later(next.id, first.id); ) {
       position += 1;
@@ -221,10 +237,6 @@ export class SharedDraft {
       this.chars.splice(position + offset, 0, ...nodes.slice(offset, offset + MAX_SPREAD));
     }
   }
-}
-
-function keyOf([counter, site]: DraftId): string {
-  return `${counter}:${site}`;
 }
 
 function later(left: DraftId, right: DraftId): boolean {
