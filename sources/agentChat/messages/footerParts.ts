@@ -1,6 +1,6 @@
-/** The texts under a message, and the minute clock on which all visible footers age together. */
-import { createStore } from "@zanvo/zoda/lib/store";
-import { useMemo, useSyncExternalStore } from "react";
+/** The texts under a message. */
+import { useMinuteClock } from "@zanvo/zoda/lib/minuteClock";
+import { useMemo } from "react";
 import { formatTokens } from "./formatTokens";
 import { formatLocalDateTime } from "./localTime";
 
@@ -62,32 +62,13 @@ export function formatMessageTimestamp(timestamp: number, now = Date.now()): str
   return `${count} ${unit}${count === 1 ? "" : "s"} ago`;
 }
 
-const clock = createStore(Date.now());
-let subscribers = 0;
-let timer: ReturnType<typeof setInterval> | undefined;
-
-/** The timer runs only while a footer is on screen. */
-function subscribeClock(listener: () => void): () => void {
-  const unsubscribe = clock.subscribe(listener);
-  subscribers += 1;
-  if (subscribers === 1) {
-    clock.set(Date.now());
-    timer = setInterval(() => clock.set(Date.now()), MINUTE);
-  }
-  return () => {
-    unsubscribe();
-    subscribers -= 1;
-    if (subscribers === 0) clearInterval(timer);
-  };
-}
-
 export function useAgentMessageFooterParts({
   showFooter,
   isContinuation,
   timestamp,
   footerTokens,
 }: AgentMessageFooterInput): AgentMessageFooterParts {
-  const now = useSyncExternalStore(subscribeClock, clock.getSnapshot, clock.getSnapshot);
+  const now = useMinuteClock();
   return useMemo(
     () => getAgentMessageFooterParts({ showFooter, isContinuation, timestamp, footerTokens, now }),
     [showFooter, isContinuation, timestamp, footerTokens, now],

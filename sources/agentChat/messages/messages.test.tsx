@@ -21,6 +21,10 @@ test("footers age together on one timer, which stops with the last of them", () 
     "1 min ago",
     "1 min ago",
   ]);
+  // The timer stands still while the computer sleeps.
+  vi.setSystemTime(timestamp + 8 * 3_600_000);
+  act(() => vi.advanceTimersByTime(5000));
+  expect(footers[0]?.result.current.timestampLabel).toBe("8 hrs ago");
   for (const footer of footers) footer.unmount();
   expect(vi.getTimerCount()).toBe(0);
 });

@@ -1,6 +1,7 @@
 /** The first pane: the account's machines and workspaces, and the sessions below them. */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useAllSessions, useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
+import { useMinuteClock } from "@zanvo/zoda/lib/minuteClock";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import type { Session } from "@zanvo/zoda/records/session";
 import { rememberSessionBaselines } from "@zanvo/zoda/sessionMarks/readMarkers";
@@ -135,16 +136,6 @@ function useUndecryptedSessions(openSessionId: string | null): ReadonlySet<strin
       .filter((id) => sessionMessages.get(id)?.loadState.status !== "unreadable");
   });
   return useMemo(() => new Set(ids), [ids]);
-}
-
-/** Keeps the rows' ages current. */
-function useMinuteClock(): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 60_000);
-    return () => clearInterval(timer);
-  }, []);
-  return now;
 }
 
 const styles = StyleSheet.create({
