@@ -1,9 +1,9 @@
-import { fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { router } from "@zanvo/zoda/platform/router";
 import type { BackgroundTask } from "@zanvo/zoda/sync/backgroundTaskRecord";
 import { deferred } from "@zanvo/zoda/testing/deferred";
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { backgroundTask } from "../testing/workFixtures";
 import { buildBackgroundTaskHierarchy } from "./backgroundTaskHierarchy";
 import { BackgroundTaskPanel } from "./backgroundTaskPanel";
@@ -12,6 +12,8 @@ import {
   backgroundTaskProgress,
   formatBackgroundTaskRetention,
 } from "./backgroundTaskTexts";
+
+afterEach(() => vi.useRealTimers());
 
 const button = (name: string) => screen.getByRole("button", { name });
 
@@ -62,6 +64,13 @@ test.each<[Partial<BackgroundTask>, string[]]>([
 ])("a task %j offers %j", (changes, labels) => {
   render(<BackgroundTaskPanel tasks={[backgroundTask("t", changes)]} />);
   expect(screen.queryAllByRole("button").map(({ textContent }) => textContent)).toEqual(labels);
+});
+
+test("a row grows older while the panel stays open", () => {
+  vi.useFakeTimers();
+  render(<BackgroundTaskPanel tasks={[backgroundTask("t", { updatedAt: Date.now() })]} />);
+  act(() => vi.advanceTimersByTime(60_000));
+  expect(screen.getByText("1m")).toBeTruthy();
 });
 
 test("a row is locked during its request, and shows a refusal", async () => {

@@ -1,3 +1,4 @@
+import { useMinuteClock } from "@zanvo/zoda/lib/minuteClock";
 import { router } from "@zanvo/zoda/platform/router";
 import {
   cancelBackgroundTask,
@@ -52,6 +53,7 @@ export function BackgroundTaskRow(props: BackgroundTaskRowProps): ReactElement {
   const { task, depth } = props;
   const palette = useZodaTheme();
   const action = useTaskAction<RowAction>();
+  const now = useMinuteClock();
   const indent = {
     marginLeft: Math.min(depth, MAX_INDENT_DEPTH) * INDENT,
     borderLeftColor: palette.border,
@@ -78,7 +80,7 @@ export function BackgroundTaskRow(props: BackgroundTaskRowProps): ReactElement {
       )}
       <View style={styles.line}>
         <Text numberOfLines={1} style={[styles.small, styles.fill, { color: palette.muted }]}>
-          {metaText(props)}
+          {metaText(props, now)}
         </Text>
         <TaskActions task={task} action={action} />
       </View>
@@ -179,12 +181,15 @@ function TaskActionButton(props: {
   return <Button variant="secondary" size="xs" {...props} />;
 }
 
-function metaText({ task, childCount, locationLabel }: BackgroundTaskRowProps): string {
+function metaText(
+  { task, childCount, locationLabel }: BackgroundTaskRowProps,
+  now: number,
+): string {
   return [
     childCount > 0 && `${childCount} child ${childCount === 1 ? "task" : "tasks"}`,
     locationLabel,
-    formatBackgroundTaskAge(task),
-    formatBackgroundTaskRetention(task),
+    formatBackgroundTaskAge(task, now),
+    formatBackgroundTaskRetention(task, now),
   ]
     .filter(Boolean)
     .join(" · ");

@@ -72,13 +72,14 @@ export function rowText(
   item: ActionableNotification,
   targetTitle: string | null,
   canRespond: boolean,
+  now: number,
 ): RowText {
   const headline = isWorkflowRun(item)
     ? targetTitle || runNotificationName(item.title)
     : item.title;
   const secondaryTitle = targetTitle === headline ? null : targetTitle;
   const sourceName = isFlowTask(item) ? "Zanvo Flow" : notificationSourceName(item);
-  const age = formatNotificationAge(item.occurredAt);
+  const age = formatNotificationAge(item.occurredAt, now);
   return {
     headline,
     subline: joined(secondaryTitle, detailOf(item, canRespond)) || (sourceName ?? ""),

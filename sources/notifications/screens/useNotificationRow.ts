@@ -1,4 +1,5 @@
 /** The state of one notification row and the operations behind its buttons. */
+import { useMinuteClock } from "@zanvo/zoda/lib/minuteClock";
 import { useIsMounted } from "@zanvo/zoda/lib/useIsMounted";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { router } from "@zanvo/zoda/platform/router";
@@ -56,7 +57,8 @@ export function useNotificationRow(options: NotificationRowOptions) {
   const needsYou = notificationNeedsYou(item);
   const canRespond = needsYou && sourceAvailable;
   const waits = waitsForUser(item);
-  const text = rowText(item, useNotificationTargetTitle(route, item), canRespond);
+  const targetTitle = useNotificationTargetTitle(route, item);
+  const text = rowText(item, targetTitle, canRespond, useMinuteClock());
 
   // Back online, a queued answer either goes through or is outdated and must be given again.
   useEffect(() => {
