@@ -8,7 +8,7 @@ const PHRASE = `${WORD}(?:[ ,.:!?-]+${WORD})*`;
 const PHRASES = new RegExp(PHRASE, "gu");
 /** Outside quotes, every word of a command is an argument of its own. */
 const ARGUMENTS = new RegExp(`(["'])${PHRASE}\\1|${WORD}`, "gu");
-const LEFT_TO_RIGHT_MARK = "\u200E";
+export const LEFT_TO_RIGHT_MARK = "\u200E";
 
 export function startsRightToLeft(text: string): boolean {
   return FIRST_LETTER.test(text);

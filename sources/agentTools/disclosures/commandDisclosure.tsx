@@ -2,6 +2,7 @@ import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
 import { isFilledText } from "@zanvo/zoda/lib/records";
 import { memo } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { CommandText } from "./commandText";
 import { panelStyles } from "./panelStyles";
 import { AgentToolDisclosure, type AgentToolDisclosureProps } from "./toolDisclosure";
 
@@ -45,7 +46,7 @@ export const AgentCommandDisclosure = memo(function AgentCommandDisclosure({
         <View style={styles.commandLine}>
           <Text style={[code(colors.accent), styles.prompt]}>$</Text>
           <Text selectable style={[code(colors.text), styles.command]}>
-            {command}
+            <CommandText command={command ?? ""} />
           </Text>
         </View>
         {outputs.length > 0 ? (

@@ -2,6 +2,7 @@
 import { formatAgentToolInputSummary } from "@zanvo/zoda/agentChat";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { capitalized } from "@zanvo/zoda/lib/text";
+import { inWrittenOrder } from "@zanvo/zoda/lib/textDirection";
 import { splitShellCommands } from "@zanvo/zoda/projection/messages/commandOutcome";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { commandNotableKind } from "@zanvo/zoda/projection/turns/notableCommands";
@@ -56,7 +57,8 @@ function subagentTitle({ description, prompt }: UnknownRecord): string {
 }
 
 function commandTitle(input: unknown): string | null {
-  return ordinaryToolTitle("command", { command: commandWithArguments(input) });
+  const title = ordinaryToolTitle("command", { command: commandWithArguments(input) });
+  return title && inWrittenOrder(title, "command");
 }
 
 /** A title that names only the command beside one of these leaves out nothing that matters. */

@@ -110,10 +110,13 @@ test.each([
   expect(container.textContent).not.toContain("\u202E");
 });
 
-test("a requested command keeps the order of its arguments in Arabic or Hebrew", () => {
+test("a command keeps the order of its arguments in Arabic or Hebrew", () => {
   const { show, container } = openTranscript();
-  show(gateStart(GATE, "znv_bash", { command: "cat א > ב" }));
-  expect(container.textContent).toContain("cat א\u200E > ב");
+  const input = { command: "cat א > ב" };
+  show(gateStart(GATE, "znv_bash", input));
+  expect(container.textContent).toContain("$cat א\u200E > ב");
+  show(toolStart("c1", "znv_bash", input), toolEnd("c1", { stdout: "" }));
+  expect(container.textContent).toContain("Run cat א\u200E > ב");
 });
 
 test.each<[string, string, Record<string, unknown>, string | RegExp]>([

@@ -134,7 +134,7 @@ function commandRequest(input: UnknownRecord): Draft | null {
   if (names.length !== 1 || !COMMAND_FIELDS.includes(name) || !isFilledText(command)) return null;
   return {
     title: TITLES.command,
-    command: inWrittenOrder(visibleText(command), "command"),
+    command: visibleText(command),
     fields: readableFields(without(input, names)),
   };
 }

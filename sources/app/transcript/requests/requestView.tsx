@@ -2,6 +2,7 @@
 import { useAgentTranscriptReaderIntent, useAgentUiTheme } from "@zanvo/zoda/agentChat";
 import { DiffHunks } from "@zanvo/zoda/agentChat/shared/diffContainer";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
+import { CommandText } from "@zanvo/zoda/agentTools/disclosures/commandText";
 import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -106,7 +107,7 @@ export function RequestView({
                       $
                     </Text>
                     <Text selectable style={[code, styles.growing]}>
-                      {command}
+                      <CommandText command={command} />
                     </Text>
                   </View>
                 )}
