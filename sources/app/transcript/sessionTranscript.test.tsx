@@ -64,7 +64,7 @@ test("a screen reader hears when the agent works, waits and has finished, but no
   expect(status.textContent).toBe("The agent waits for you.");
   show(userText("Build"), agentText("Done"));
   setBusy(false);
-  expect(status.textContent).toBe("The agent has finished its turn.");
+  expect(status.textContent).toBe("The agent's turn has ended.");
 });
 
 test.each([
@@ -247,6 +247,15 @@ test("no call runs on after its turn, but a request still waits", () => {
   work(false);
   screen.getByRole("img", { name: "Stopped" });
   screen.getByRole("img", { name: "Waiting for your answer" });
+});
+
+test("a turn that was given up says so, unless its agent has said why it failed", () => {
+  const { show, store, text } = openTranscript();
+  act(() => store.applySessions([{ id: "s1", attention: "error" }]));
+  show(userText("Go"), agentText("Working"));
+  expect(text()).toContain("stopped responding");
+  show(userText("Go"), agentText("Working"), turnEnd("failed"));
+  expect(text()).not.toContain("stopped responding");
 });
 
 test("a streamed text stays while the user's next message is on its way", () => {

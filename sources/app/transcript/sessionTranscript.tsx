@@ -1,7 +1,10 @@
 /** The transcript of one session of the signed-in account, with its loading, empty and failed states. */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
-import type { SessionMessagesLoadState } from "@zanvo/zoda/records/storeSnapshot";
+import type {
+  SessionMessagesLoadState,
+  ZanvoZodaStoreState,
+} from "@zanvo/zoda/records/storeSnapshot";
 import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
 import { Button, EmptyState, LoadingState, Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -48,6 +51,7 @@ function BoundTranscript({
   const runsNatively = useZanvoZodaStorage(({ sessions }) =>
     isNativeRuntime(sessions.get(sessionId)?.agentRuntime),
   );
+  const isAbandoned = useZanvoZodaStorage((state) => hasSilentFailure(state, sessionId));
   const problem = loadProblem(status);
   const isConnectionLost = useIsConnectionLost();
   const retry = () => host.sessions.onSessionVisible(sessionId);
@@ -93,6 +97,7 @@ function BoundTranscript({
           action={<Button label="Try again" size="sm" onPress={retry} />}
         />
       )}
+      {isAbandoned && <BottomNotice live tone="danger" title="The agent stopped responding." />}
       {modeProblem !== null && (
         <BottomNotice
           tone="warning"
@@ -109,6 +114,17 @@ function BoundTranscript({
       )}
     </View>
   );
+}
+
+/** An agent that crashed has written nothing about it. */
+function hasSilentFailure(
+  { sessions, sessionMessages }: ZanvoZodaStoreState,
+  sessionId: string,
+): boolean {
+  const { attention, thinking, turnInFlight } = sessions.get(sessionId) ?? {};
+  const last = sessionMessages.get(sessionId)?.messages.at(-1)?.kind;
+  const isExplained = last !== "tool-call" && last !== "agent-text" && last !== "user-text";
+  return attention === "error" && !thinking && !turnInFlight && !isExplained;
 }
 
 /** Between the transcript and the composer. */

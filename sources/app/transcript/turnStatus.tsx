@@ -18,7 +18,7 @@ export function TurnStatus({ runtime, sessionId, isSettled }: TurnStatusProps): 
   // A turn that ended before the transcript was opened is no news.
   const [hasWorked, setHasWorked] = useState(isWorking);
   if (isWorking && !hasWorked) setHasWorked(true);
-  const settled = isWorking ? "The agent waits for you." : "The agent has finished its turn.";
+  const settled = isWorking ? "The agent waits for you." : "The agent's turn has ended.";
   return (
     <Text role="status" aria-live="polite" style={styles.unseen}>
       {hasWorked && (isSettled ? settled : "The agent is working.")}
