@@ -4,17 +4,19 @@ import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { useCrashChecks } from "./useCrashChecks";
 
-test("only running turns are looked at again", () => {
+test("only open turns are looked at again", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const refreshSession = vi.fn();
   const host = setTestHost({ sessions: { refreshSession } });
-  host.store.getSnapshot().applySessions([{ id: "idle" }, { id: "running", thinking: true }]);
+  const running = { id: "running", thinking: true };
+  const unanswered = { id: "unanswered", turnInFlight: true };
+  host.store.getSnapshot().applySessions([{ id: "idle" }, running, unanswered]);
   renderHook(useCrashChecks, {
     wrapper: ({ children }) => (
       <ZanvoZodaHostProvider host={host}>{children}</ZanvoZodaHostProvider>
     ),
   });
   vi.advanceTimersByTime(60_000);
-  expect(refreshSession.mock.calls).toEqual([["running"]]);
+  expect(refreshSession.mock.calls).toEqual([["running"], ["unanswered"]]);
 });

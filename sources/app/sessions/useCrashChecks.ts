@@ -12,8 +12,8 @@ export function useCrashChecks(): void {
   const { sessions, store } = useZanvoZodaHost();
   useEffect(() => {
     const timer = setInterval(() => {
-      for (const { id, thinking } of store.getSnapshot().sessions.values()) {
-        if (thinking) quietly(() => sessions.refreshSession(id));
+      for (const { id, thinking, turnInFlight } of store.getSnapshot().sessions.values()) {
+        if (thinking || turnInFlight) quietly(() => sessions.refreshSession(id));
       }
     }, CHECK_MS);
     return () => clearInterval(timer);
