@@ -1,6 +1,6 @@
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { getSessionServedModels } from "@zanvo/zoda/sessions/sessionServedModels";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { createRoutedHost, heldRoute, PROJECT_SESSION } from "../testing/routedHost";
 
 const ANSWER = "POST /v1/agent-sessions/s1/permission/answer";
@@ -191,6 +191,18 @@ describe("session control", () => {
     routes["DELETE /v1/sessions/s1"] = {};
     expect(await host.sessions.deleteSession("s1")).toEqual({ success: true });
     expect(state().sessions.size).toBe(0);
+  });
+
+  test("a computer that does not answer delays a deletion by a few seconds only", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { host } = createRoutedHost({
+      "POST /v1/machines/m1/pty-cleanup": () => new Promise<Response>(() => undefined),
+      "DELETE /v1/sessions/s1": {},
+    });
+    const deleting = host.sessions.deleteSession("s1");
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(await deleting).toEqual({ success: true });
   });
 
   test.each<[string, Action]>([

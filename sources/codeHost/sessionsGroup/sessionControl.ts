@@ -1,5 +1,6 @@
 /** Stops, kills, deletes and archives a session. */
 import type { SessionControlOperations, TerminalOperations } from "@zanvo/zoda/host/hostGroups";
+import { settlesWithin } from "@zanvo/zoda/lib/abort";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
 import {
@@ -12,6 +13,8 @@ import {
 import { hasNewerActivity } from "../syncClient/transcripts/turnLiveness";
 import { jsonRequest } from "../syncClient/wireValues";
 import { agentRequest, readAgentVerdict } from "./agentRequests";
+
+const TERMINAL_CLEANUP_MS = 3000;
 
 const NO_TURN = {
   thinking: false,
@@ -46,7 +49,10 @@ export function createSessionControl(
   /** Best effort: a chat has no machine, and an offline machine must not block a deletion. */
   async function closeTerminals(sessionId: string, reason: string): Promise<void> {
     await prepareAsOwner(context, () =>
-      terminals.closeTerminals(sessionId, { reason, signal: "SIGTERM" }).catch(() => undefined),
+      settlesWithin(
+        terminals.closeTerminals(sessionId, { reason, signal: "SIGTERM" }),
+        TERMINAL_CLEANUP_MS,
+      ),
     );
   }
 
