@@ -338,6 +338,23 @@ test("a throwing task listener breaks neither connecting nor stopping", async ()
   await eventually(() => expect(hub.connectionCount()).toBe(0));
 });
 
+test("a device that is online again tries at once, not after the pause", async () => {
+  const warned = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  intercept = () => new Response(null, { status: 503 });
+  const page = new EventTarget();
+  vi.stubGlobal("window", page);
+  vi.stubGlobal("document", {});
+  // The retry's timer is never reached.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  transport.start();
+  vi.unstubAllGlobals();
+  await eventually(() => expect(warned).toHaveBeenCalled());
+  vi.useRealTimers();
+  intercept = () => null;
+  page.dispatchEvent(new Event("online"));
+  await connected();
+});
+
 test("a failed token request is retried, and the tasks are fetched once in the meantime", async () => {
   vi.spyOn(Math, "random").mockReturnValue(0);
   const warned = vi.spyOn(console, "warn").mockImplementation(() => undefined);

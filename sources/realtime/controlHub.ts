@@ -11,6 +11,7 @@ import { settlesWithin } from "@zanvo/zoda/lib/abort";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import { onWindowEvent } from "@zanvo/zoda/platform/browser/page";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
 import {
   applyBackgroundTaskControlEvent,
@@ -77,7 +78,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   private connection: HubConnection | null = null;
   private stopped = true;
   private backgrounded = false;
-  private appStateSubscription: (() => void) | null = null;
+  private readonly subscriptions: (() => void)[] = [];
 
   private connecting = false;
   /** Set when `connect` is called during an attempt, whose connection may since have been lost. */
@@ -120,7 +121,10 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     this.stopped = false;
     this.tookDisconnectedInitialSnapshot = false;
     this.backgrounded = isInBackground(isAppActive());
-    this.appStateSubscription = onAppActiveChange((active) => this.handleAppStateChange(active));
+    this.subscriptions.push(
+      onAppActiveChange((active) => this.handleAppStateChange(active)),
+      onWindowEvent("online", () => this.retryNow()),
+    );
     const firstAttempt = new Promise<void>((resolve) => {
       this.endFirstAttempt = resolve;
     });
@@ -135,8 +139,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
     this.stopped = true;
     this.endFirstAttempt();
     this.clearTimers();
-    this.appStateSubscription?.();
-    this.appStateSubscription = null;
+    for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe();
     setRealtimeConnected(false);
     const { connection } = this;
     this.connection = null;
@@ -330,6 +333,13 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
       void this.connect();
     }, delay);
     this.initialRetryAttempt += 1;
+  }
+
+  /** The long pauses spare a server in trouble. A device that was offline need not wait for their end. */
+  private retryNow(): void {
+    if (this.retryTimer === null) return;
+    this.clearTimers();
+    void this.connect();
   }
 
   private clearTimers(): void {
