@@ -8,9 +8,11 @@ globalThis.Uint8Array = Object.getPrototypeOf(Buffer.prototype).constructor;
 const inNextTurn = setImmediate;
 const { asyncWrapper } = getConfig();
 
-// React runs effects one tick after rendering. Wait for that tick too, or an element that a test
-// has just found may not respond to a press yet.
 configure({
+  // What appears within milliseconds can take seconds on a busy machine.
+  asyncUtilTimeout: 5000,
+  // React runs effects one tick after rendering. Wait for that tick too, or an element that a test
+  // has just found may not respond to a press yet.
   asyncWrapper: (wait) =>
     asyncWrapper(async () => {
       const result = await wait();

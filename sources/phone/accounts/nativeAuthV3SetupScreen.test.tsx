@@ -1,4 +1,4 @@
-import { act, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { createNativeAuthV3Account } from "@zanvo/zoda/authV3/account/nativeAccount";
 import { onPhoneAccountTargetConfig } from "@zanvo/zoda/authV3/nativeTargetStartup";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
@@ -34,9 +34,6 @@ vi.mocked(onLink).mockImplementation((listener) => {
 });
 vi.mocked(initialLink).mockResolvedValue(null);
 followPairingLinks();
-
-// Checking a PIN is deliberately slow.
-configure({ asyncUtilTimeout: 5000 });
 
 const PIN = { protection: "pin", pin: "0481" } as const;
 const PAIRED = { pairedMachine: { machineId: "desk" } };
