@@ -1,3 +1,4 @@
+import { NO_OPEN_TURN } from "@zanvo/zoda/projection/turns/turnState";
 import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
@@ -47,6 +48,7 @@ export class SessionRowMerge {
       ...row,
       ...(attention && !row.attention && { attention }),
       ...(latestUsage && { latestUsage }),
+      ...(this.liveness.hasGivenUp(row.id) && NO_OPEN_TURN),
       ...(metadata && metadataVersion === session.metadataVersion && { metadata }),
     };
   }

@@ -321,6 +321,30 @@ test("a silent turn stays open for a minute, and closing it clears its streamed 
   ]);
 });
 
+test("a turn that was given up stays closed until its runner or a new message is heard", async () => {
+  const { client, server, hub, session } = await startTestSyncClient();
+  server.append(SESSION, userText("question"));
+  server.changeSession(SESSION, { thinking: true, activeAt: 5 });
+  await client.refreshSession(SESSION);
+  await client.loadMessages(SESSION);
+  await advance(60_000);
+  for (let reads = 0; reads < 3; reads += 1) {
+    await client.refreshSession(SESSION);
+    await client.loadMessages(SESSION, FORCE);
+    expect(session()).toMatchObject({ thinking: false, turnInFlight: false, attention: "error" });
+  }
+  server.append(SESSION, userText("Are you there?"));
+  await client.loadMessages(SESSION, FORCE);
+  expect(session()).toMatchObject({ thinking: true, attention: null });
+
+  await advance(60_000);
+  await client.loadMessages(SESSION, FORCE);
+  expect(session()?.thinking).toBe(false);
+  await hub.ephemeral({ type: "activity", id: SESSION, active: true, thinking: true, activeAt: 6 });
+  await client.refreshSession(SESSION);
+  expect(session()).toMatchObject({ thinking: true, turnInFlight: true });
+});
+
 test("a first load shows as loading, and a reload as refreshing", async () => {
   const { client, server, transcript } = await startTestSyncClient();
   for (const status of ["loading", "refreshing"]) {

@@ -54,6 +54,7 @@ export class TranscriptResults {
 
   /** After a load that changed the transcript. `lastMessageAt` is absent when no row was new. */
   applyTurnState(load: RunningLoad, hydration: MessageHydration, lastMessageAt?: number): void {
+    if (lastMessageAt !== undefined) this.liveness.takeUpAgain(load.sessionId);
     const turn = this.readTurn(load, hydration);
     if (!turn) return;
     const { id, thinking } = turn;
@@ -98,18 +99,20 @@ export class TranscriptResults {
 
     const state = computeTurnState(decryptedMessages, messages, session.copiedHistoryFence ?? 0);
     const hasWork = commandRuntimeHasActiveWork(asRecord(session.metadata?.commandRuntime));
-    const turnInFlight = session.active && (state.inFlight || hasWork);
+    const hasGivenUp = this.liveness.hasGivenUp(id);
+    const isActive = session.active && !hasGivenUp;
+    const turnInFlight = isActive && (state.inFlight || hasWork);
     // Rows that were read before the agent began to wait would pass its request off as answered.
     const waitsSince =
       session.attention === "awaiting" && !this.core.flagNews.accept(`attention ${id}`, startedAt);
     return {
       id,
       presence: session.active ? ("online" as const) : (0 as const),
-      thinking: session.active && state.inFlight && !state.awaitingPermission,
+      thinking: isActive && state.inFlight && !state.awaitingPermission,
       turnInFlight,
       activeTurnModel: turnInFlight ? (session.activeTurnModel ?? null) : null,
       turnInFlightAt: turnInFlight ? session.turnInFlightAt || Date.now() : 0,
-      attention: waitsSince ? session.attention : state.attention,
+      attention: waitsSince || hasGivenUp ? session.attention : state.attention,
       lastTurnStopped: state.stopped,
     };
   }

@@ -24,6 +24,8 @@ interface StallWatch {
 /** Closes turns that only seem to run. It has no timer: loads and evictions ask it to look. */
 export class TurnLiveness {
   private readonly turnStallWatch = new Map<string, StallWatch>();
+  /** The sessions whose turn was closed for want of a sign of life. None has come since. */
+  private readonly givenUp = new Set<string>();
 
   constructor(private readonly core: SyncClientCore) {}
 
@@ -41,12 +43,24 @@ export class TurnLiveness {
   }
 
   noteRunnerActivity(sessionId: string): void {
+    this.takeUpAgain(sessionId);
     const watch = this.turnStallWatch.get(sessionId);
     if (watch) watch.runnerHeardAt = Date.now();
   }
 
+  /** If so, neither a server that still calls the turn open nor its transcript opens it again. */
+  hasGivenUp(sessionId: string): boolean {
+    return this.givenUp.has(sessionId);
+  }
+
+  /** Something new may lead to another turn, or to the rest of this one. */
+  takeUpAgain(sessionId: string): void {
+    this.givenUp.delete(sessionId);
+  }
+
   reset(): void {
     this.turnStallWatch.clear();
+    this.givenUp.clear();
   }
 
   maybeForceCloseOrphanedTurn(sessionId: string): void {
@@ -67,6 +81,7 @@ export class TurnLiveness {
       sessionId,
       stalledMs,
     });
+    this.givenUp.add(sessionId);
     this.closeTurn(sessionId, { attention: "error" });
   }
 
