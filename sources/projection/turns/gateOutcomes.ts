@@ -1,7 +1,7 @@
 /** What stands in a transcript in the place of a gate: a plan review, one line on the answer, or nothing. */
 
 import { textOf } from "@zanvo/zoda/lib/records";
-import { capitalized, collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { capitalized, collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { PLAN_REVIEW_TOOL } from "../messages/sessionEnvelope";
 import { guardedToolOfGateId } from "./gateIds";
@@ -77,5 +77,5 @@ function withReason(text: string, rawReason: string): string {
   const reason = collapseWhitespace(rawReason);
   if (reason === "") return text;
   if (reason.length <= MAX_REASON_LENGTH) return `${text}: ${reason}`;
-  return `${text}: ${reason.slice(0, MAX_REASON_LENGTH - 3).trimEnd()}...`;
+  return `${text}: ${cutText(reason, MAX_REASON_LENGTH - 3).trimEnd()}...`;
 }

@@ -1,6 +1,6 @@
 /** The icon and title of a notable tool call: a recognised command, or one of the agent's work tools. */
 import { lookUp, type UnknownRecord } from "@zanvo/zoda/lib/records";
-import { collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
 import {
   commandNotableKind,
   type NotableCommandKind,
@@ -147,7 +147,7 @@ function row(icon: string, ...parts: (string | null | undefined)[]): NotableRow 
 }
 
 function cut(text: string | null, length: number): string {
-  return text !== null && text.length > length ? `${text.slice(0, length - 1)}…` : (text ?? "");
+  return text !== null && text.length > length ? `${cutText(text, length - 1)}…` : (text ?? "");
 }
 
 function gitOperands(command: string, leadingWords: number): string[] {

@@ -1,6 +1,6 @@
 /** Reduces a message to one safe, plain and bounded line. */
 
-import { collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
 import type { SessionLimit } from "@zanvo/zoda/records/storeMessage";
 import { GENERIC_TURN_END_TEXTS } from "../messages/sessionEnvelope";
 import { containsSensitiveValue } from "./sensitiveValues";
@@ -36,7 +36,7 @@ export function compactSessionPreviewText(value: unknown): string | null {
   if (typeof value !== "string") return null;
   const line = collapseWhitespace(markdownToPlainPreviewText(value));
   if (line.length <= SESSION_PREVIEW_MAX_CHARS) return line || null;
-  return `${line.slice(0, SESSION_PREVIEW_MAX_CHARS - 1).trimEnd()}…`;
+  return `${cutText(line, SESSION_PREVIEW_MAX_CHARS - 1).trimEnd()}…`;
 }
 
 export { compactSessionPreviewText as sessionMessagePreviewText };

@@ -26,6 +26,7 @@ it.each([
   ],
   [" \n", null],
   ["a ".repeat(120).concat("b"), `${"a ".repeat(119)}a…`],
+  [`${"a".repeat(238)}😀b`, `${"a".repeat(238)}…`],
   // Removing the doubled underscore first would hide the token from the detectors.
   ["glpat-abcdefghi__jklmnopqr", MASK],
 ])("previews %j", (text, preview) => {

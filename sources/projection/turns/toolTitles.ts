@@ -1,6 +1,6 @@
 /** The title of an ordinary file, search or command tool call. */
 import { finiteNumberOrNull, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
-import { collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
 import { commandOf, firstFilledField, recordOf } from "./toolValues";
 
 const MAX_COMMAND_LENGTH = 90;
@@ -29,7 +29,7 @@ export function ordinaryToolTitle(kind: string, input: unknown): string | null {
       return path ? `Edit ${baseName(path)}${lineChange(record)}` : "Edit";
     case "command": {
       const command = commandOf(record);
-      return command ? `Run ${collapseWhitespace(command).slice(0, MAX_COMMAND_LENGTH)}` : "Run";
+      return command ? `Run ${cutText(collapseWhitespace(command), MAX_COMMAND_LENGTH)}` : "Run";
     }
     default:
       return null;
