@@ -119,6 +119,12 @@ test("a command keeps the order of its arguments in Arabic or Hebrew", () => {
   expect(container.textContent).toContain("Run cat א\u200E > ב");
 });
 
+test("a command with thousands of Arabic or Hebrew words can be shown", () => {
+  const { show, container } = openTranscript();
+  show(gateStart(GATE, "znv_bash", { command: `echo ${"שלום ".repeat(4000)}the end` }));
+  expect(container.textContent).toContain("the end");
+});
+
 test.each<[string, string, Record<string, unknown>, string | RegExp]>([
   ["a second command", "execute", { command: "npm test", script: "evil.sh" }, "scriptevil.sh"],
   ["an environment", "znv_bash", { command: "git diff", env: { EDITOR: "evil.sh" } }, "env.EDITOR"],
