@@ -119,6 +119,12 @@ test("a command keeps the order of its arguments in Arabic or Hebrew", () => {
   expect(container.textContent).toContain("Run cat א\u200E > ב");
 });
 
+test("a command beside other settings keeps the order of its arguments, too", () => {
+  const { show, container } = openTranscript();
+  show(gateStart(GATE, "znv_bash", { command: "mv א ב", run_in_background: true }));
+  expect(container.textContent).toContain("mv א\u200E ב");
+});
+
 test("a command with thousands of Arabic or Hebrew words can be shown", () => {
   const { show, container } = openTranscript();
   show(gateStart(GATE, "znv_bash", { command: `echo ${"שלום ".repeat(4000)}the end` }));

@@ -161,6 +161,8 @@ function without(input: UnknownRecord, names: readonly string[]): UnknownRecord 
 function readableFields(input: unknown): InputField[] {
   return inputFields(input).map(({ name, text }) => ({
     name: visibleText(name),
-    text: text && inWrittenOrder(visibleText(text)),
+    text:
+      text &&
+      inWrittenOrder(visibleText(text), COMMAND_FIELDS.includes(name) ? "command" : undefined),
   }));
 }
