@@ -8,6 +8,7 @@ import { nothingSentError } from "../syncClient/readContext";
 import { waitForTranscriptPriority } from "../syncClient/transcripts/transcriptPriority";
 import { fetchForIdentity, type RequestPlane } from "./identityRequests";
 import { failedResponseError, type JsonResponse, requestError } from "./responseErrors";
+import { sendWithLimit } from "./responseLimit";
 import { isSameOrigin } from "./serverUrl";
 
 export function createHostApi(plane: RequestPlane): StandaloneZanvoZodaHost["api"] {
@@ -68,7 +69,7 @@ function bindToOwner({ transport, getHost }: RequestPlane): FetchFunction {
   const owner = currentReadOwnerScope(getHost());
   return async (path, init) => {
     if (!sameReadOwnerScope(owner, currentReadOwnerScope(getHost()))) throw nothingSentError();
-    return transport.send(path, init);
+    return sendWithLimit(transport.send, path, init);
   };
 }
 

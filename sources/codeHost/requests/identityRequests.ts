@@ -6,6 +6,7 @@ import {
 } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost, ZanvoZodaHostApi } from "@zanvo/zoda/host/hostTypes";
 import { linkAbort, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { parseJson } from "@zanvo/zoda/lib/records";
 import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
@@ -13,6 +14,7 @@ import { type RequestIdentity, sameAccount } from "@zanvo/zoda/records/ownerScop
 import type { ZanvoZodaHostOptions } from "../hostOptions";
 import type { HostTransport } from "./hostTransport";
 import { requestError } from "./responseErrors";
+import { sendWithLimit } from "./responseLimit";
 
 export interface RequestPlane {
   readonly options: ZanvoZodaHostOptions;
@@ -57,20 +59,18 @@ export async function fetchForIdentity(
   let response: Response | undefined;
   try {
     assertCurrent();
-    if (plane.options.authenticatedFetchForIdentity) {
-      response = await plane.options.authenticatedFetchForIdentity(identity, path, {
-        ...init,
-        headers,
-        signal,
-      });
+    let send: FetchFunction = plane.transport.send;
+    const { authenticatedFetchForIdentity } = plane.options;
+    if (authenticatedFetchForIdentity) {
+      send = (address, limited) => authenticatedFetchForIdentity(identity, address, limited);
     } else {
       const token = await plane.getAccessToken();
       assertCurrent();
       if (!token?.trim())
         throw new Error("Identity-bound API requests require an authenticated account session.");
       headers.set("Authorization", `Bearer ${token}`);
-      response = await plane.transport.send(path, { ...init, headers, signal });
     }
+    response = await sendWithLimit(send, path, { ...init, headers, signal });
     assertCurrent();
     return response;
   } catch (error) {

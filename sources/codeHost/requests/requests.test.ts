@@ -1,5 +1,6 @@
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
-import { describe, expect, test, vi } from "vitest";
+import { notDone } from "@zanvo/zoda/zodaSessions/describeFailure";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { createRoutedHost, heldRoute, IDENTITY, type RoutedRequest } from "../testing/routedHost";
 import { fetchJsonForIdentity } from "./identityRequests";
 
@@ -88,6 +89,30 @@ describe("JSON requests", () => {
     expect(request.mock.lastCall?.[0]).toBe("/v1/workspaces/w%201/workflow-runs?slug=a");
     expect(requests).toEqual([]);
   });
+});
+
+test("a start and a write that nobody answers fail as lost, but a command may take its time", async () => {
+  const silent = () => new Promise(() => undefined);
+  const { host, requests } = createRoutedHost({
+    "POST /v1/agent-sessions": silent,
+    "POST /v1/agent-sessions/s1/permission-mode": silent,
+    "POST /v1/machines/m1/run-command": silent,
+  });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const post = { method: "POST" };
+  const failures: unknown[] = [];
+  for (const sent of [
+    host.api.fetchForIdentity(IDENTITY, "/v1/agent-sessions", post),
+    host.api.fetchJson("/v1/agent-sessions/s1/permission-mode", post),
+    host.api.fetchJson("/v1/machines/m1/run-command", post),
+  ])
+    sent.catch((error: unknown) => failures.push(notDone(error)));
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(failures).toEqual([]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(failures).toEqual(["may not have been", "may not have been"]);
+  expect(requests.map(({ signal }) => signal?.aborted ?? false)).toEqual([true, true, false]);
 });
 
 describe("overlapping reads", () => {

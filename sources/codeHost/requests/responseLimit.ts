@@ -1,0 +1,32 @@
+import { linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
+import { requestError } from "./responseErrors";
+
+/** Long enough to start a session, for which the server prepares a folder and an agent. */
+const RESPONSE_LIMIT_MS = 120_000;
+
+/** A fork uploads a whole history, which may take longer. So may what a machine runs, under paths of its own. */
+const LIMITED_PATH = /^\/v\d+\/(?:agent-)?sessions(?![^/?])(?!.*\/forks$)/;
+
+/**
+ * Gives up a request about a session if its response does not begin in time. A proxy may hold a connection
+ * for ever, and whatever waits for the request would wait along. The body may take as long as it needs.
+ */
+export async function sendWithLimit(
+  send: FetchFunction,
+  path: string,
+  init?: RequestInit,
+): Promise<Response> {
+  if (!LIMITED_PATH.test(path)) return send(path, init);
+  // Stays linked afterwards, because the caller's signal also ends the reading of the body.
+  const { signal, abort } = linkAbort([init?.signal]);
+  const timer = setTimeout(
+    () => abort(requestError("Cannot reach the Zanvo server: it did not respond in time.", 504)),
+    RESPONSE_LIMIT_MS,
+  );
+  try {
+    return await raceWithSignal(send(path, { ...init, signal }), signal);
+  } finally {
+    clearTimeout(timer);
+  }
+}
