@@ -1,4 +1,5 @@
 import { NO_OPEN_TURN } from "@zanvo/zoda/projection/turns/turnState";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
@@ -44,11 +45,15 @@ export class SessionRowMerge {
     const held = this.core.session(session.id);
     if (!held || !this.cache.isLoaded(session.id)) return row;
     const { metadata, metadataVersion, latestUsage, attention } = held;
+    const hasGivenUp = this.liveness.hasGivenUp(row.id);
+    // Without events, only the row tells that an agent works again.
+    const isFailureOver =
+      attention === "error" && row.thinking && !hasOpenTurn(held) && !hasGivenUp;
     return {
       ...row,
-      ...(attention && !row.attention && { attention }),
+      ...(attention && !row.attention && !isFailureOver && { attention }),
       ...(latestUsage && { latestUsage }),
-      ...(this.liveness.hasGivenUp(row.id) && NO_OPEN_TURN),
+      ...(hasGivenUp && NO_OPEN_TURN),
       ...(metadata && metadataVersion === session.metadataVersion && { metadata }),
     };
   }

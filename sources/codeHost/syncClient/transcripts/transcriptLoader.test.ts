@@ -345,6 +345,26 @@ test("a turn that was given up stays closed until its runner or a new message is
   expect(session()).toMatchObject({ thinking: true, turnInFlight: true });
 });
 
+test("without events, the server's record tells that a runner works on or works again", async () => {
+  const { client, server, session } = await startTestSyncClient();
+  server.append(SESSION, userText("question"));
+  server.changeSession(SESSION, { thinking: true, activeAt: 5 });
+  await client.refreshSession(SESSION);
+  await client.loadMessages(SESSION);
+  for (const [activeAt, attention] of [
+    [6, null],
+    [6, "error"],
+  ]) {
+    server.changeSession(SESSION, { activeAt });
+    await advance(60_000);
+    await client.loadMessages(SESSION, FORCE);
+    expect(session()).toMatchObject({ thinking: !attention, attention });
+  }
+  server.changeSession(SESSION, { activeAt: 7 });
+  await client.refreshSession(SESSION);
+  expect(session()).toMatchObject({ thinking: true, attention: null });
+});
+
 test("a first load shows as loading, and a reload as refreshing", async () => {
   const { client, server, transcript } = await startTestSyncClient();
   for (const status of ["loading", "refreshing"]) {

@@ -1,6 +1,9 @@
 import type { DecryptedSessionMessage, SessionEncryption } from "@zanvo/sync";
+import { asRecord } from "@zanvo/zoda/lib/records";
+import { timestampOr } from "@zanvo/zoda/lib/time";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
+import { sessionPath } from "@zanvo/zoda/server/apiPaths";
 import type { SyncClientCore } from "../clientCore";
 import type { SessionNotifications } from "../realtime/sessionNotifications";
 import { sameZodaTurnReceipts } from "../receipts/receiptRows";
@@ -27,7 +30,7 @@ export class TranscriptPass {
   constructor(
     private readonly core: SyncClientCore,
     private readonly cache: TranscriptCache,
-    liveness: TurnLiveness,
+    private readonly liveness: TurnLiveness,
     private readonly receipts: TurnReceipts,
     private readonly notifications: SessionNotifications,
   ) {
@@ -92,6 +95,8 @@ export class TranscriptPass {
       sameDecryptedMessageProjection(verified.messages, held.decryptedMessages) &&
       sameZodaTurnReceipts(verified.receipts, held.zodaTurnReceipts);
     if (isUnchanged) {
+      if (this.liveness.stalledMs(sessionId) !== null) await this.listenForRunner(load);
+      if (isCancelled("after-activity")) return "cancelled";
       this.markReady(sessionId, held);
       this.results.reconcileTurnState(load, held);
     } else {
@@ -99,6 +104,16 @@ export class TranscriptPass {
     }
     trace("hydration applied", { outcome: isUnchanged ? "unchanged" : "updated", messageCount });
     return "loaded";
+  }
+
+  /** This device may have slept, or been offline, while the runner went on reporting its activity. */
+  private async listenForRunner({ sessionId, context }: RunningLoad): Promise<void> {
+    const { core, liveness } = this;
+    const response = asRecord(await core.read(context, sessionPath(sessionId)));
+    const activeAt = timestampOr(asRecord(response.session).activeAt, 0);
+    if (activeAt <= (core.session(sessionId)?.activeAt ?? 0)) return;
+    liveness.noteRunnerActivity(sessionId);
+    core.applySessionUpdates([{ id: sessionId, activeAt }], context);
   }
 
   private markReady(sessionId: string, hydration: MessageHydration): void {

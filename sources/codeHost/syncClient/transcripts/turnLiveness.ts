@@ -63,6 +63,16 @@ export class TurnLiveness {
     this.givenUp.clear();
   }
 
+  /** How long the turn has made no progress, or null if that is too short or its runner was heard lately. */
+  stalledMs(sessionId: string): number | null {
+    const watch = this.turnStallWatch.get(sessionId);
+    if (!watch) return null;
+    const now = Date.now();
+    const stalledMs = now - watch.sinceMs;
+    const isSilent = now - watch.runnerHeardAt >= RUNNER_ACTIVITY_FRESH_MS;
+    return isSilent && stalledMs >= STALLED_TURN_FORCE_CLOSE_MS ? stalledMs : null;
+  }
+
   maybeForceCloseOrphanedTurn(sessionId: string): void {
     const session = this.core.session(sessionId);
     if (!session || !hasOpenTurn(session)) return;
@@ -71,12 +81,8 @@ export class TurnLiveness {
       this.closeTurn(sessionId);
       return;
     }
-    const watch = this.turnStallWatch.get(sessionId);
-    if (!watch) return;
-    const now = Date.now();
-    const stalledMs = now - watch.sinceMs;
-    const silentMs = now - watch.runnerHeardAt;
-    if (stalledMs < STALLED_TURN_FORCE_CLOSE_MS || silentMs < RUNNER_ACTIVITY_FRESH_MS) return;
+    const stalledMs = this.stalledMs(sessionId);
+    if (stalledMs === null) return;
     logStandaloneSyncDebug("forcing stalled turn closed (no durable progress)", {
       sessionId,
       stalledMs,
