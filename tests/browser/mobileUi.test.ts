@@ -92,7 +92,8 @@ test("each of two accounts opens again after the restart into its own mobile UI"
 
 test("a broken tunnel is replaced, and the message that it lost can be sent again", async () => {
   await press(phone, NEW_SESSION);
-  await phone.getByRole("textbox", { name: "Message" }).waitFor();
+  // The composer is there before the session is.
+  await sees("Write a message below to put the agent to work.");
   await platform.computer.setOn(false);
   await send("echo Back again");
   await sees(/^Reconnecting…/);
