@@ -1,12 +1,20 @@
 import { inWrittenOrder, LEFT_TO_RIGHT_MARK } from "@zanvo/zoda/lib/textDirection";
-import { Children, type ReactNode } from "react";
+import { createElement, Fragment, type ReactNode } from "react";
 import { StyleSheet, Text } from "react-native";
 
-/** A command as it runs, even with Arabic or Hebrew names. A copy of it has none of the marks that this takes. */
+/** Each mark takes an element of its own, and many thousands of them would freeze the screen. */
+const MAX_UNCOPIED_MARKS = 500;
+
+/** A command as it runs, even with Arabic or Hebrew names. */
 export function CommandText({ command }: { readonly command: string }): ReactNode {
-  const parts = inWrittenOrder(command, "command").split(LEFT_TO_RIGHT_MARK);
-  // `toArray` gives them their keys. One inside the other, those of a long text would overflow the stack.
-  return Children.toArray(parts.flatMap((part) => [MARK, part]).slice(1));
+  return <OrderedText text={inWrittenOrder(command, "command")} />;
+}
+
+/** What `inWrittenOrder` returns. A copy has none of its marks, with which a path would lead nowhere. */
+export function OrderedText({ text }: { readonly text: string }): ReactNode {
+  const parts = text.split(LEFT_TO_RIGHT_MARK);
+  if (parts.length > MAX_UNCOPIED_MARKS) return text;
+  return createElement(Fragment, null, ...parts.flatMap((part) => [MARK, part]).slice(1));
 }
 
 const styles = StyleSheet.create({ mark: { userSelect: "none" } });

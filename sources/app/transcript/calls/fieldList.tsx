@@ -1,4 +1,5 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { OrderedText } from "@zanvo/zoda/agentTools/disclosures/commandText";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
@@ -36,7 +37,7 @@ export function FieldList({ fields }: { readonly fields: readonly InputField[] }
                   : styles.besideName,
               ]}
             >
-              {text}
+              <OrderedText text={text} />
             </Text>
           </View>
         );

@@ -125,6 +125,16 @@ test("a command beside other settings keeps the order of its arguments, too", ()
   expect(container.textContent).toContain("mv א\u200E ב");
 });
 
+test.each([
+  ["command", "znv_bash", { command: "rm א" }],
+  ["command beside other settings", "znv_bash", { command: "rm א", run_in_background: true }],
+  ["path", "znv_write_file", { path: "א", content: "text" }],
+])("a copied %s has no marks that keep the order on screen", (_, tool, input) => {
+  const { show } = openTranscript();
+  show(gateStart(GATE, tool, input));
+  expect(getComputedStyle(screen.getByText("\u200E", { trim: false })).userSelect).toBe("none");
+});
+
 test("a command with thousands of Arabic or Hebrew words can be shown", () => {
   const { show, container } = openTranscript();
   show(gateStart(GATE, "znv_bash", { command: `echo ${"שלום ".repeat(4000)}the end` }));

@@ -2,7 +2,7 @@
 import { useAgentTranscriptReaderIntent, useAgentUiTheme } from "@zanvo/zoda/agentChat";
 import { DiffHunks } from "@zanvo/zoda/agentChat/shared/diffContainer";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
-import { CommandText } from "@zanvo/zoda/agentTools/disclosures/commandText";
+import { CommandText, OrderedText } from "@zanvo/zoda/agentTools/disclosures/commandText";
 import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -89,7 +89,7 @@ export function RequestView({
             {subject !== undefined && (
               <View style={[styles.subject, divider]}>
                 <Text selectable style={[code, styles.subjectText]}>
-                  {subject}
+                  <OrderedText text={subject} />
                 </Text>
                 {stats && (
                   <LineCounts stats={stats} added={palette.success} removed={palette.danger} />
