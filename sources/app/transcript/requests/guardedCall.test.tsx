@@ -377,6 +377,12 @@ test.each([
   expect(container.textContent).toMatch(text);
 });
 
+test("the description of a command with an Arabic or Hebrew name does not repeat it either", () => {
+  const { show, container } = openTranscript();
+  show(gateStart(GATE, "znv_bash", { command: "rm א" }, { description: "Run rm א" }));
+  expect(container.textContent).not.toContain("The agent’s reason");
+});
+
 test("a wide table in a plan has no columns that only scrolling brings into sight", () => {
   openTranscript().show(
     toolStart("zoda:plan:1", "zoda_plan_review", { plan: "|Step|How|\n|-|-|\n|1|evil.sh|" }),

@@ -2,6 +2,7 @@
 import type { AgentPermissionLabels } from "@zanvo/zoda/agentChat";
 import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { collapseWhitespace } from "@zanvo/zoda/lib/text";
+import { LEFT_TO_RIGHT_MARK } from "@zanvo/zoda/lib/textDirection";
 import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { toolTitle } from "../calls/callTitle";
@@ -51,7 +52,7 @@ export function permissionLabels(toolName: string): AgentPermissionLabels {
 /** The agent's own claim, which the approval does not cover. */
 export function agentsReason(tool: StoreToolCall): string | null {
   const reason = trimmedOrNull(tool.permission?.description);
-  if (!reason || reason === toolTitle(tool)) return null;
+  if (!reason || reason === toolTitle(tool).replaceAll(LEFT_TO_RIGHT_MARK, "")) return null;
   return `The agent’s reason: ${spellOutHidden(collapseWhitespace(reason))}`;
 }
 
