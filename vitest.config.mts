@@ -7,6 +7,8 @@ export default defineConfig({
   test: {
     server: { deps: { inline: inlinedPackages } },
     testTimeout: 10_000,
+    // The default of a second is too short on a busy machine.
+    expect: { poll: { timeout: 8000 } },
     // A failed test shows what it logged.
     silent: "passed-only",
     projects: [

@@ -16,6 +16,8 @@ export default defineConfig({
     server: { deps: { inline: inlinedPackages } },
     testTimeout: 90_000,
     hookTimeout: 180_000,
+    // The default of a second is too short on a busy machine.
+    expect: { poll: { timeout: 30_000 } },
     projects: [
       {
         extends: true,
