@@ -357,6 +357,13 @@ test("a turn begins with its message, not with the news that the agent thinks", 
   expect(text()).toMatch(/Two.*Second answer/);
 });
 
+test("a call runs on although it was loaded before the news that the agent works", () => {
+  const { show, work } = openWorking();
+  show(userText("Go"), toolStart("a", "znv_bash", { command: "npm test" }));
+  work(true);
+  expect(screen.queryByRole("img", { name: "Stopped" })).toBeNull();
+});
+
 test("an answered turn keeps its list of changed files when the next message is sent", () => {
   const { show, work, text } = openWorking();
   const edit = (id: string) => [

@@ -41,7 +41,7 @@ export function watchTurn(): Watch {
     if (!isInFlight) restedAt = end;
     // A turn can be announced before the message that it answers. Shown at once, it would make the
     // previous turn look unfinished, and its text would stand under the previous answer.
-    const isEarly = isInFlight && restedAt === end && messages.at(-1)?.kind !== "user-text";
+    const isEarly = isInFlight && restedAt === end && !leadsOn(messages.at(-1));
     const isWorking = isInFlight && !isEarly;
     if (isWorking && !wasWorking) latest = null;
     // While the connection was lost, the next turn may have begun unseen.
@@ -72,6 +72,11 @@ export function watchTurn(): Watch {
         isGone && latest && !latest.thinking && !isStored(latest, messages) ? latest : null,
     };
   };
+}
+
+/** Whether the message belongs to a turn that is only now announced, as when it is loaded first. */
+function leadsOn(message: StoreMessage | undefined): boolean {
+  return message?.kind === "user-text" || message?.tool?.state === "running";
 }
 
 /** Whether another turn has written messages since. */
