@@ -185,6 +185,7 @@ export class OpenDraft {
     const keeper = sharedDraftKeeper(entry, this.name, () =>
       defaultDraftKeeperEnvironment(localStringStorage() !== null),
     );
+    // Another window's edit has to wait for a composition here, which it would repeat.
     keeper.attach({
       writes: () => true,
       receive: (change) => afterComposition(() => keeper.take(change)),

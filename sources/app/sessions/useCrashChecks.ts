@@ -1,5 +1,6 @@
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { quietly } from "@zanvo/zoda/lib/quietly";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import { useEffect } from "react";
 
 const CHECK_MS = 60_000;
@@ -12,8 +13,8 @@ export function useCrashChecks(): void {
   const { sessions, store } = useZanvoZodaHost();
   useEffect(() => {
     const timer = setInterval(() => {
-      for (const { id, thinking, turnInFlight } of store.getSnapshot().sessions.values()) {
-        if (thinking || turnInFlight) quietly(() => sessions.refreshSession(id));
+      for (const session of store.getSnapshot().sessions.values()) {
+        if (hasOpenTurn(session)) quietly(() => sessions.refreshSession(session.id));
       }
     }, CHECK_MS);
     return () => clearInterval(timer);

@@ -1,6 +1,7 @@
 /** The transcript of one session of the signed-in account, with its loading, empty and failed states. */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type {
   SessionMessagesLoadState,
   ZanvoZodaStoreState,
@@ -121,10 +122,10 @@ function hasSilentFailure(
   { sessions, sessionMessages }: ZanvoZodaStoreState,
   sessionId: string,
 ): boolean {
-  const { attention, thinking, turnInFlight } = sessions.get(sessionId) ?? {};
+  const session = sessions.get(sessionId);
   const last = sessionMessages.get(sessionId)?.messages.at(-1)?.kind;
   const isExplained = last !== "tool-call" && last !== "agent-text" && last !== "user-text";
-  return attention === "error" && !thinking && !turnInFlight && !isExplained;
+  return session?.attention === "error" && !hasOpenTurn(session) && !isExplained;
 }
 
 /** Between the transcript and the composer. */

@@ -45,11 +45,7 @@ export function createComposerHarness(
 
   const host: TestHost = setTestHost({
     accountId: options.accountId,
-    answer: () =>
-      Response.json({
-        models: MODELS,
-        executionEnvironments: [ENVIRONMENT],
-      }),
+    answer: () => Response.json({ models: MODELS, executionEnvironments: [ENVIRONMENT] }),
     sessions: {
       sendMessage: async (_id, text) => void sent.push(text),
       abortSession: async () => updateSession({ thinking: false }),
