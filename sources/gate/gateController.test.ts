@@ -212,7 +212,8 @@ describe("an unlock", () => {
   }
 
   test("with a wrong PIN returns to the panel, and with the right one opens", async () => {
-    const { window, unlock } = await locked(PIN);
+    // The blank came with a paste, and is no part of the PIN.
+    const { window, unlock } = await locked({ ...PIN, pin: `${PIN.pin} ` });
     await unlock("4072");
     expect(window.state).toMatchObject({
       view: "locked",

@@ -68,6 +68,13 @@ test("refuses common PINs and tokens, and derives from the PIN as typed", async 
   await vault.unlock(ID, " 4071");
 });
 
+test("a PIN opens also with blanks around it, and a wrong one then counts once", async () => {
+  await vault.createProfile(newProfile("ada", { protection: "pin", pin: "4071" }));
+  await vault.unlock(ID, " 4071\n");
+  await expect(vault.unlock(ID, "4072 ")).rejects.toThrow("The profile could not be unlocked.");
+  expect((await readRecord()).header.failedAttempts).toBe(1);
+});
+
 test("does not count an attempt for which the crypto library could not be loaded", async () => {
   await vault.createProfile(newProfile("ada", { protection: "pin", pin: "4071" }));
   vi.mocked(cryptoReady).mockRejectedValueOnce(new Error("Offline."));

@@ -7,7 +7,12 @@ import {
 } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { withCrossWindowLock } from "@zanvo/zoda/platform/browser/crossWindow";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
-import { openSecrets, PinHashingError, sealSecrets } from "../profileEncryption";
+import {
+  openSecrets,
+  PinHashingError,
+  ProfileDecryptionError,
+  sealSecrets,
+} from "../profileEncryption";
 import {
   assertRecoveryConfirmationHash,
   assertRecoveryKeyMatches,
@@ -103,7 +108,7 @@ export class AuthV3ProfileVault implements BrowserProfileVault {
       // If the library cannot be loaded, that must not count as a failed attempt.
       await cryptoReady();
       try {
-        const secrets = await openSecrets(profileId, record, await resolveWrappingKey(record, pin));
+        const secrets = await openRecord(record, pin);
         validateSecrets(secrets);
         const header = await recordAttempt(profileId, record, (current) =>
           headerAfterUnlock(current, secrets),
@@ -217,6 +222,22 @@ async function sealNewProfile(profileId: string, profile: NewBrowserProfile) {
 
 async function readCurrentRecord(profileId: string): Promise<BrowserProfileRecord | null> {
   return parseCurrentProfileRecord(await readStoredProfile(profileId));
+}
+
+/** Blanks around a PIN count only if it was chosen with them, which older versions allowed. */
+async function openRecord(
+  record: BrowserProfileRecord,
+  typedPin: string | null | undefined,
+): Promise<unknown> {
+  const open = async (pin: string | null | undefined) =>
+    openSecrets(record.header.profileId, record, await resolveWrappingKey(record, pin));
+  try {
+    return await open(typedPin);
+  } catch (error) {
+    const pin = typedPin?.trim();
+    if (!pin || pin === typedPin || !(error instanceof ProfileDecryptionError)) throw error;
+    return open(pin);
+  }
 }
 
 async function verifiedGuardKey(record: BrowserProfileRecord): Promise<CryptoKey | null> {

@@ -33,8 +33,9 @@ export function startSetup(session: GateSession): (reason: AccountLockReason) =>
   };
 }
 
+/** Without the blanks that pasting adds to a PIN: they cannot be seen, so nobody would type them again. */
 export function chosenProtection({ protection, pin }: SetupForm) {
-  return { protection, pin: protection === "pin" ? pin : null };
+  return { protection, pin: protection === "pin" ? pin.trim() : null };
 }
 
 export async function findStoredProfile(
