@@ -13,6 +13,7 @@ describe("a failure of the account gate", () => {
     [undefined, "account", "The account could not be opened."],
     [" Wrong PIN. ", "account", "Wrong PIN."],
     ["Account session RPC timed out: unlock", "account-connection", "stopped unexpectedly"],
+    ["Account bootstrap failed: HTTP 502", "server-unavailable", "Could not connect"],
     [
       "TypeError: Failed to fetch. MessagePort is closed",
       "server-unavailable",

@@ -7,6 +7,7 @@ import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnava
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { isDevTestPairingAvailable } from "@zanvo/zoda/pairing/developmentPairing";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import { isServerFault } from "./browserSessionErrors";
 
 export { messageOf } from "@zanvo/zoda/lib/messageOf";
 export { isServerUnavailableError };
@@ -24,7 +25,7 @@ export function describeAuthGateFailure(
   serverUrl: string,
 ): AuthGateFailure {
   const message = text?.trim() || "The account could not be opened.";
-  if (isServerUnavailableError(message)) {
+  if (isServerAway(message)) {
     return {
       kind: "server-unavailable",
       title: "Zanvo server is unavailable",
@@ -59,10 +60,15 @@ export function displayServerUrl(serverUrl: string): string {
   return `${protocol}//${host}${withoutTrailingSlashes(pathname)}`;
 }
 
-/** Whether the server was never reached, in which case the account itself may be fine. */
+/** True also while a server restarts, when it or its proxy answers every request with an error. */
+export function isServerAway(failure: unknown): boolean {
+  return isServerUnavailableError(failure) || isServerFault(failure);
+}
+
+/** Whether the server has given no verdict, in which case the account itself may be fine. */
 export function isServerUnreachedError(failure: unknown): boolean {
   return (
-    isServerUnavailableError(failure) ||
+    isServerAway(failure) ||
     isTimeoutLikeError(failure) ||
     isAccountSessionTransportError(failure) ||
     parseLocalRuntimeFailure(failure) !== null

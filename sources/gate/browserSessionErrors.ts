@@ -5,10 +5,16 @@ const SESSION_REFUSED =
   /browser session (?:proof is invalid|proof has already been used|(?:is )?invalid or expired)|browser sign-in failed/i;
 const DEVICE_UNKNOWN =
   /browser profile is not enrolled|client_enrollment_required|client principal is not bound/i;
+const SERVER_FAULT = /\bHTTP 5\d\d\b/;
+
+/** A server that restarts, or the proxy in front of it, has judged neither the session nor the account. */
+export function isServerFault(failure: unknown): boolean {
+  return SERVER_FAULT.test(messageOf(failure ?? ""));
+}
 
 /** A fresh sign-in of the same account may cure it. */
 export function isRecoverableBrowserSessionError(failure: unknown): boolean {
-  return SESSION_REFUSED.test(messageOf(failure ?? ""));
+  return SESSION_REFUSED.test(messageOf(failure ?? "")) && !isServerFault(failure);
 }
 
 /** The server no longer accepts the profile's keys. */

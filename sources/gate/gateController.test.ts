@@ -237,13 +237,28 @@ describe("an unlock", () => {
     expect(device.workers.size).toBe(2);
   });
 
+  test("during a restart of the server blames the server, and succeeds once that answers", async () => {
+    const { device, window, unlock } = await locked();
+    const body = { message: "Starting." };
+    device.services.unshift({ fetch: () => Response.json(body, { status: 503 }) });
+    await unlock();
+    expect(window.state).toMatchObject({
+      view: "locked",
+      error: expect.stringContaining("Could not connect to the Zanvo server"),
+      notice: null,
+    });
+    device.services.shift();
+    await window.gate.serverAnswered(false);
+    expect(window.state.view).toBe("ready");
+  });
+
   test("of a profile that the server has forgotten keeps the profile", async () => {
     const { device, window, unlock } = await locked();
     device.services.unshift(createAccountServer());
     await unlock();
     expect(window.state).toMatchObject({
       view: "locked",
-      error: expect.stringContaining("could not authenticate"),
+      error: expect.stringMatching(/could not authenticate.*date and time.*not enrolled/),
       notice: expect.stringContaining("was preserved"),
     });
     expect(await device.vault.listProfiles()).toHaveLength(1);

@@ -28,7 +28,7 @@ import type {
 import { abortError } from "@zanvo/zoda/lib/abort";
 import {
   isPasskeyPromptDismissed,
-  isServerUnavailableError,
+  isServerAway,
   isServerUnreachedError,
   messageOf,
   serverUnavailableText,
@@ -191,13 +191,13 @@ export function unlockErrorText(failure: unknown, serverUrl: string): string {
   // The raw text keeps its bracketed code, by which the panel knows to offer "Retry".
   if (parseLocalRuntimeFailure(failure)) return messageOf(failure);
   if (isOrphanedBrowserProfileError(failure)) {
-    return "This saved account could not authenticate with the current server. Its profile was preserved; retry, reconnect, or restore before removing it.";
+    return `This saved account could not authenticate with the current server. Its profile was preserved; retry, reconnect, or restore before removing it. Check this device's date and time. (${messageOf(failure)})`;
   }
   if (isAccountSessionTransportError(failure)) {
     return "The account session broker stopped responding. Try again — this is usually a temporary desktop/webview glitch.";
   }
   if (isPasskeyPromptDismissed(failure)) return "Passkey unlock was cancelled.";
   if (isTimeoutLikeError(failure)) return "Zanvo is still starting. Try again in a moment.";
-  if (isServerUnavailableError(failure)) return serverUnavailableText(serverUrl);
+  if (isServerAway(failure)) return serverUnavailableText(serverUrl);
   return readableUnlockFailure(failure);
 }

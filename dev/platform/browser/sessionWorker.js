@@ -183,8 +183,9 @@ async function requestJson({ serverUrl }, path, action, init) {
   const response = await send(new URL(path, serverUrl), init);
   const body = await response.json().catch(() => null);
   if (response.ok) return body;
-  const message = `${action} failed: ${body?.message ?? `HTTP ${response.status}`}`;
-  throw response.status < 500 ? new ServerRefusal(message) : new Error(message);
+  // By the status, a window tells a server that is down from one that refuses the account.
+  if (response.status >= 500) throw new Error(`${action} failed: HTTP ${response.status}`);
+  throw new ServerRefusal(`${action} failed: ${body?.message ?? `HTTP ${response.status}`}`);
 }
 
 /** Goes through the desktop shell when a window offers that for the server's origin. */
