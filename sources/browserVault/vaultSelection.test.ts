@@ -268,6 +268,14 @@ describe("the shared document", () => {
     expect(fetch.mock.calls.map(([, { method }]) => method)).not.toContain("PUT");
   });
 
+  test("is written once by an unlock that changes only which profile is active", async () => {
+    vi.spyOn(Date, "now").mockReturnValue(1_800_000_000_000);
+    for (const account of ["ada", "bob"]) await vault.createProfile(newProfile(account));
+    fetch.mockClear();
+    await vault.unlock("v3:server:ada");
+    expect(fetch.mock.calls.filter(([, { method }]) => method === "PUT")).toHaveLength(1);
+  });
+
   test("hides a PIN profile's secrets, trims the PIN, and does not count one that is too short", async () => {
     await vault.createProfile(newProfile("ada", { protection: "pin", pin: " 1234 " }));
     expect(server.document).not.toContain("secret");

@@ -118,7 +118,7 @@ export class SharedDeviceVaultDocument {
     const ids = [...previous.storedEntries, ...this.storedEntries].map(profileIdOf);
     return ids.every((id) => {
       const before = previous.storedEntry(id);
-      return this.storedEntry(id) === before || !deepEqual(stored.storedEntry(id), before);
+      return deepEqual(this.storedEntry(id), before) || !deepEqual(stored.storedEntry(id), before);
     });
   }
 
