@@ -66,6 +66,7 @@ test.each([
   ["Server returned an invalid Auth V3 capability document.", "<html>", 200],
   ["This server does not support Auth V3.", { serverIdentity: "", protocolVersions: [2] }, 200],
   ["Server discovery failed (HTTP 502): Bad gateway", " Bad gateway\n", 502],
+  ["Server discovery failed (HTTP 502).", "\n<center>nginx</center>", 502],
 ])("discovery rejects with %j", async (message, body, status) => {
   await expect(discover(body, status)).rejects.toThrow(new Error(message));
 });

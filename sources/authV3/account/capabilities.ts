@@ -101,15 +101,15 @@ export function readCommonCapabilities(
 }
 
 /**
- * Resolves to undefined for an empty body. A non-JSON body, such as an error page, becomes
- * `{ message }`.
+ * Resolves to undefined for an empty body, and for a web page, which is no message to show. Any other
+ * text that is not JSON becomes `{ message }`.
  */
 export async function readAnswerBody(response: Response): Promise<unknown> {
   return parseAnswerBody(await response.text());
 }
 
 export function parseAnswerBody(text: string): unknown {
-  if (text === "") return undefined;
+  if (text === "" || /^\s*</.test(text)) return undefined;
   const body = parseJson(text);
   return body === undefined ? { message: text } : body;
 }

@@ -91,6 +91,7 @@ test("reads the fields that only the browser and desktop clients use", async () 
 test.each([
   [{ message: "down" }, 503, "Server discovery failed: down"],
   ["", 503, "Server discovery failed: HTTP 503"],
+  ["<html>", 503, "Server discovery failed: HTTP 503"],
   ["Bad gateway", 502, "Server discovery failed: Bad gateway"],
   [[], 200, "Server returned an invalid Auth V3 capability document."],
   [
