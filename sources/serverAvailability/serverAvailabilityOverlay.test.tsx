@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { zanvoNativeBundledBackendStarting } from "@zanvo/zoda/desktop/desktopShell";
+import { setControlRealtimeConnected } from "@zanvo/zoda/realtime/controlInvalidation";
 import { DesktopChromeShell } from "@zanvo/zoda/shell/desktopChromeShell";
 import { Dialog } from "@zanvo/zoda/ui/overlays/standardModal";
 import { afterEach, expect, test, vi } from "vitest";
@@ -10,6 +11,7 @@ vi.mock("@zanvo/zoda/desktop/desktopShell", { spy: true });
 afterEach(() => {
   vi.unstubAllGlobals();
   vi.useRealTimers();
+  setControlRealtimeConnected(false);
 });
 
 test("the overlay covers the page during an outage and leaves when the server is back", async () => {
@@ -40,6 +42,25 @@ test("the overlay covers the page during an outage and leaves when the server is
   expect(document.activeElement).toBe(draft);
   expect([draft.isConnected, draft.closest("[inert]")]).toEqual([true, null]);
   expect(screen.getByTestId("desktop-shell-content").style.zIndex).toBe("1");
+});
+
+test.each([
+  ["the realtime connection returns", () => setControlRealtimeConnected(true)],
+  ["the user comes back to the window", () => fireEvent.focus(window)],
+])("a long outage ends as soon as %s", async (_, event) => {
+  const probe = vi.fn(async () => new Response(null, { status: 503 }));
+  vi.stubGlobal("fetch", probe);
+  vi.useFakeTimers();
+  render(<ServerAvailabilityOverlay serverUrl="https://zanvo.test" />);
+  await act(() => vi.advanceTimersByTimeAsync(130_000));
+  probe.mockResolvedValue(new Response());
+  await act(async () => void event());
+  expect(screen.queryByRole("alert")).toBeNull();
+
+  setControlRealtimeConnected(false);
+  probe.mockClear();
+  event();
+  expect(probe).not.toHaveBeenCalled();
 });
 
 test.each([

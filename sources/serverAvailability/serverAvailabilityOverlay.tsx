@@ -3,6 +3,7 @@ import { isLoopbackServerUrl } from "@zanvo/zoda/appVersion/appVersion";
 import { zanvoNativeBundledBackendStarting } from "@zanvo/zoda/desktop/desktopShell";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import { subscribeControlRealtimeConnection } from "@zanvo/zoda/realtime/controlInvalidation";
 import { useDesktopChromeOverlayActive } from "@zanvo/zoda/shell/chromeRegistrations";
 import {
   panelFocusStyle,
@@ -14,6 +15,7 @@ import { PAGE_GUTTER } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import {
+  attachServerHeartbeatFocusHandlers,
   INITIAL_SERVER_AVAILABILITY,
   SERVER_HEARTBEAT_INTERVAL_MS,
   ServerAvailabilityMonitor,
@@ -115,6 +117,21 @@ function useServerAvailability(
     current.start();
     return () => current.stop();
   }, [serverUrl, previewPhase, latestOnAnswer]);
+
+  const isMissing = snapshot.phase === "unavailable";
+  // After a long outage, the next automatic check can be two minutes away.
+  useEffect(() => {
+    const current = monitor.current;
+    if (!isMissing || !current) return;
+    const stopFocus = attachServerHeartbeatFocusHandlers(current);
+    const stopRealtime = subscribeControlRealtimeConnection((isConnected) => {
+      if (isConnected) void current.checkNow();
+    });
+    return () => {
+      stopFocus();
+      stopRealtime();
+    };
+  }, [isMissing]);
 
   return { snapshot, checkNow: () => void monitor.current?.checkNow() };
 }
