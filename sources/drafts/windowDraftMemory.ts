@@ -2,18 +2,23 @@
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { openBroadcastChannel } from "@zanvo/zoda/platform/browser/crossWindow";
-import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
+import { localStringStorage, sessionStringStorage } from "@zanvo/zoda/platform/webStorage";
 import {
   type DraftStorage,
   namesAccount,
   SHARED_DRAFT_KEY_PREFIX,
+  STARTING_TEXT_KEY_PREFIX,
   UNCONFIRMED_SEND_KEY_PREFIX,
 } from "./draftStorage";
 import { readDraftChange, SharedDraft, type SharedDraftChange } from "./sharedDraft";
 
 export const DRAFT_CHANNEL = "zanvo.session-composer-draft.v1";
 
-const STORED_KEY_PREFIXES = [SHARED_DRAFT_KEY_PREFIX, UNCONFIRMED_SEND_KEY_PREFIX];
+const STORED_KEY_PREFIXES = [
+  SHARED_DRAFT_KEY_PREFIX,
+  UNCONFIRMED_SEND_KEY_PREFIX,
+  STARTING_TEXT_KEY_PREFIX,
+];
 
 export type DraftChannelMessage =
   | { readonly type: "catchup" }
@@ -105,6 +110,8 @@ export class WindowDraftMemory implements DraftStorage {
     for (const entries of [this.texts, this.drafts]) {
       for (const key of [...entries.keys()]) if (namesAccount(key, accountId)) entries.delete(key);
     }
+    // No other window reaches this one's session storage.
+    quietly(() => removeStoredDrafts(sessionStringStorage(), accountId));
   }
 
   private answer(name: string): void {
@@ -135,11 +142,10 @@ export const windowDraftMemory = new WindowDraftMemory();
 /** Removes a removed profile's unsent text from every window and from local storage. */
 export function forgetAccountDrafts(accountId: string | null | undefined): void {
   windowDraftMemory.forget(accountId);
-  if (accountId) quietly(() => removeStoredDrafts(accountId));
+  if (accountId) quietly(() => removeStoredDrafts(localStringStorage(), accountId));
 }
 
-function removeStoredDrafts(accountId: string): void {
-  const storage = localStringStorage();
+function removeStoredDrafts(storage: Storage | null, accountId: string): void {
   if (!storage) return;
   const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index));
   for (const key of keys) {

@@ -8,6 +8,11 @@ export function localStringStorage(): Storage | null {
   return storage("localStorage");
 }
 
+/** Belongs to one tab, which finds it again after a reload. */
+export function sessionStringStorage(): Storage | null {
+  return storage("sessionStorage");
+}
+
 /** Null when the item is missing or the storage fails. */
 export function readStoredText(area: "local" | "session", key: string): string | null {
   try {

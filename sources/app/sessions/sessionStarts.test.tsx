@@ -1,4 +1,5 @@
 import { act, renderHook } from "@testing-library/react";
+import { forgetAccountDrafts, windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { router } from "@zanvo/zoda/platform/router";
 import type { SessionRow } from "@zanvo/zoda/records/session";
@@ -94,6 +95,25 @@ test.each([
     expect([router.getSnapshot(), storedText(id)]).toEqual([`/sessions/${id}`, "not lost"]);
   },
 );
+
+test("after the account was closed, the next start has the text, unless the account was removed", async () => {
+  const refused = respondWith(429, { error: "rate_limited" });
+  /** Each call has a new host, as after a reload. */
+  async function textOfNextStart(respond = refused): Promise<string | undefined> {
+    const { start, result } = openWorkspace(respond);
+    await act(start);
+    const draft = result.current?.draft;
+    const text = draft?.text.getSnapshot();
+    draft?.edit("not lost");
+    return text;
+  }
+  expect(await textOfNextStart()).toBe("");
+  expect(await textOfNextStart(respondWith(200, { session_id: "made" }))).toBe("not lost");
+  expect(await textOfNextStart()).toBe("");
+  forgetAccountDrafts(account.accountId);
+  expect(await textOfNextStart()).toBe("");
+  windowDraftMemory.allow(account.accountId);
+});
 
 test("a start that is answered with an earlier session does not open that one", async () => {
   const { store, result, start } = openWorkspace(respondWith(200, { session_id: "earlier" }));

@@ -2,6 +2,7 @@
  * The sessions that this window starts. Each has its screen and its composer from the first moment, because
  * whoever presses "New" begins to type at once.
  */
+import { keepStartingText } from "@zanvo/zoda/drafts/startingText";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { createStore, type Store } from "@zanvo/zoda/lib/store";
@@ -25,6 +26,8 @@ export interface SessionStart {
   /** Stands in for the session, with an id of its own, until the server has made it. */
   readonly provisional: Session;
   readonly draft: OpenDraft;
+  /** Ends the keeping of the text that this window would otherwise offer at its next start in the workspace. */
+  readonly forgetText?: () => void;
   readonly sessionId: string | null;
   readonly failure: string | null;
   /** The sessions from before a start that may have succeeded. */
@@ -52,9 +55,7 @@ export async function startSession(
   const starts = startsOf(host);
   const last = starts.getSnapshot().get(workspaceId);
   const start: SessionStart = {
-    provisional: mergeSession(null, { id: randomUuid(), workspaceId, metadata: {} }),
-    draft: new OpenDraft(),
-    ...(last?.failure && last),
+    ...(last?.failure ? last : newDraft(host, workspaceId)),
     workspace,
     sessionId: null,
     failure: null,
@@ -76,6 +77,7 @@ export async function startSession(
       await host.sessions.refreshSession(sessionId).catch(() => undefined);
       const account = host.ui?.accountSession;
       if (account) start.draft.belongTo(account, sessionId);
+      start.forgetText?.();
       keep({ sessionId });
       openStartedSession(workspaceId, sessionId);
     });
@@ -83,6 +85,16 @@ export async function startSession(
     const isOpen = error instanceof StartSessionOutcomeUnknownError;
     keep({ failure: failureSentence(error), ...(isOpen && { sessionsBefore: earlier }) });
   }
+}
+
+/** It begins with what was written for a start that a reload or the closing of the account cut short. */
+function newDraft({ ui }: StandaloneZanvoZodaHost, workspaceId: string) {
+  const draft = new OpenDraft();
+  return {
+    provisional: mergeSession(null, { id: randomUuid(), workspaceId, metadata: {} }),
+    draft,
+    forgetText: ui?.accountSession && keepStartingText(ui.accountSession, workspaceId, draft.text),
+  };
 }
 
 /** The session that the last start made although its response was lost. Another start would make a second. */
