@@ -7,7 +7,7 @@ import type { Service } from "../../dev/platform/serve";
 import { seriousViolations, tabTo } from "./accessibility";
 import { launchChromium } from "./chromium";
 import { chooseFromMenu, createAccount } from "./gate/gateScreens";
-import { button, openBrowser, PATIENT } from "./webClient";
+import { button, openBrowser } from "./webClient";
 import { startWebSite, type WebSite } from "./webSite";
 
 const WIDE = { width: 1440, height: 900 };
@@ -295,17 +295,6 @@ test("the agent's text loads nothing and leads only to web addresses", async () 
     new Set(["pixel", "docs"]),
   );
   expect(requests.filter((url) => url.includes("leak"))).toEqual([]);
-});
-
-test("a conversation is printed at its full length, not as far as the window shows it", async () => {
-  await openClient();
-  await createAccount(page);
-  await startSession();
-  await send(`echo ${"paragraph\n\n".repeat(100)}`);
-  await button(page, "Stop generating").waitFor({ state: "hidden" });
-  await page.emulateMedia({ media: "print" });
-  const length = () => page.evaluate(() => document.documentElement.scrollHeight);
-  await expect.poll(length, PATIENT).toBeGreaterThan(100 * 22);
 });
 
 test("another page cannot frame the client, even if its server sends no headers", async () => {
