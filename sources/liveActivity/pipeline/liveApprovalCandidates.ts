@@ -113,13 +113,15 @@ function sessionCandidates(
 function mergeByRequestId(candidates: readonly Candidate[]): Candidate[] {
   const merged = new Map<string, Candidate>();
   for (const next of candidates) {
-    const known = merged.get(next.requestId) ?? next;
+    const known = merged.get(next.requestId);
+    // A request can be long, and its fingerprint slow: it is compared only with another one.
     const agree =
+      !known ||
       approvalRequestFingerprint(known.request) === approvalRequestFingerprint(next.request);
     merged.set(
       next.requestId,
       agree
-        ? { ...next, reviewOnly: known.reviewOnly || next.reviewOnly }
+        ? { ...next, reviewOnly: known?.reviewOnly || next.reviewOnly }
         : { ...known, reviewOnly: true },
     );
   }
@@ -142,7 +144,7 @@ function gateCandidate(
   starts: readonly ToolMessage[],
   transcript: TranscriptReading,
 ): Candidate {
-  const [first] = starts;
+  const [first, ...repeats] = starts;
   const tool = first?.text?.trim() ?? "";
   const request = { tool, arguments: gate.toolInput };
   const approvable =
@@ -151,7 +153,7 @@ function gateCandidate(
     isApprovableGateId(gate.id) &&
     !requiresReview(tool, gate.id, gate.toolInput) &&
     !omitsInputOfItsCall(gate, transcript) &&
-    new Set(starts.map(startIdentity)).size === 1;
+    repeats.every((start) => startIdentity(start) === startIdentity(first));
   return {
     requestId: gate.id,
     request,
