@@ -8,6 +8,10 @@ test.each([
   ["<html><title>502 Bad Gateway</title></html>", "The server answered “502 Bad Gateway”."],
   ["cwd_not_found: The folder /a does not exist.", "The folder /a does not exist."],
   ["stop_pending", expect.stringMatching(/^The agent is still being stopped/)],
+  [
+    "connection timed out before welcome",
+    expect.stringMatching(/^Your computer cannot be reached/),
+  ],
   ["Too many requests", "Too many requests"],
 ])("the failure %j is put into words", (message, sentence) => {
   expect(describeFailure(new Error(message))).toEqual(sentence);

@@ -11,6 +11,8 @@ export function describeFailure(error: unknown): string {
     return "The server cannot be reached. Check your connection and try again.";
   if (isTunnelLost(error))
     return "The connection to your computer was lost. Check that it is on and try again.";
+  if (NOT_CONNECTED.test(messageOf(error)))
+    return "Your computer cannot be reached. Check your connection and try again.";
   // Only the message: an error's code may be one that has no sentence of its own.
   const text = messageOf(error).trim();
   const { message } = describeWorkbenchError(text);
@@ -27,6 +29,8 @@ export function notDone(error: unknown): "was not" | "may not have been" {
     : "was not";
 }
 
+/** What the signaling client says when a phone cannot even begin to look for its computer. */
+const NOT_CONNECTED = /^(?:connection (?:timed out|closed) before welcome|websocket error)$/;
 const CODE_BEFORE_SENTENCE = /^[a-z]+(?:_[a-z0-9]+)+:\s+(?=\S+\s)/;
 
 /** What stands in place of a sentence: a code, a status, or the page of a proxy. Null for anything else. */
