@@ -92,3 +92,24 @@ test("no message on its way or in the queue brings back the looser mode", async 
     ["echo hurried", "ask"],
   ]);
 });
+
+test("a message does not bring back a mode that another device has replaced unheard", async () => {
+  const platform = await openPlatform();
+  const account = await platform.createAccount();
+  const id = await account.startSession({ permission_mode: "bypassPermissions" });
+  const [client, other] = [createClient(account), createClient(account)];
+  for (const device of [client, other]) {
+    await device.open();
+    await device.show(id);
+  }
+  const queue = client.watchQueue(id);
+  await client.sessions.sendMessage(id, "wait");
+  platform.interceptEvents(() => undefined);
+  await other.sessions.setPermissionMode(id, "ask");
+
+  const meta = { permissionMode: client.permissionMode(id) };
+  await client.sessions.queueMessage(id, "echo as shown", { meta });
+  await client.sessions.queueMessage(id, "echo as stored");
+  expect(meta.permissionMode).toBe("bypassPermissions");
+  expect(queue().map((message) => message.meta.permissionMode)).toEqual(["ask", "ask"]);
+});

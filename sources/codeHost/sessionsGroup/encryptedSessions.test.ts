@@ -247,6 +247,52 @@ describe("metadata writes", () => {
   });
 });
 
+describe("messages", () => {
+  const inMode = (permissionMode: string) => ({ id: "s1", permissionMode, agentState: {} });
+
+  test.each([
+    { shown: "bypassPermissions", stored: "ask", sent: "ask" },
+    { shown: "bypassPermissions", stored: "bypassPermissions", sent: "bypassPermissions" },
+    { shown: "acceptEdits", stored: "bypassPermissions", sent: "acceptEdits" },
+  ])("with $shown on the screen and $stored stored since, $sent is sent", async (modes) => {
+    const { sessions, client, state } = createEncryptedHost();
+    state().applySessions([inMode(modes.shown)]);
+    client.refreshSession.mockImplementation(async () => {
+      state().applySessions([inMode(modes.stored)]);
+      return null;
+    });
+    await sessions.sendMessage("s1", "hi", { meta: { permissionMode: modes.shown } });
+    expect(client.sendMessage).toHaveBeenCalledWith("s1", "hi", {
+      meta: { permissionMode: modes.sent },
+    });
+  });
+
+  test("right after a reload, the session is read before its first message is encrypted", async () => {
+    const { sessions, client, state } = createEncryptedHost();
+    client.hasKey.mockReturnValue(false);
+    client.refreshSession.mockImplementation(async () => {
+      client.hasKey.mockReturnValue(true);
+      state().applySessions([inMode("ask")]);
+      return null;
+    });
+    client.sendMessage.mockImplementation(async () => expect(client.hasKey("s1")).toBe(true));
+    await sessions.sendMessage("s1", "first");
+    await sessions.sendMessage("s1", "second");
+    expect(client.refreshSession).toHaveBeenCalledOnce();
+  });
+
+  test("a session that another device has deleted takes no message, and says why", async () => {
+    const { sessions, client, state } = createEncryptedHost();
+    client.refreshSession.mockImplementation(async () => {
+      state().deleteSession("s1");
+      return null;
+    });
+    await expect(sessions.sendMessage("s1", "hi")).rejects.toThrow(
+      "This session no longer exists.",
+    );
+  });
+});
+
 describe("session views", () => {
   test("a transcript is released 750 ms after its last view hid, and reloaded when reopened", () => {
     vi.useFakeTimers();

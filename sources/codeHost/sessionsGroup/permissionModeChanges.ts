@@ -14,6 +14,7 @@ import type { Session } from "@zanvo/zoda/records/session";
 import {
   allowsMore,
   getDefaultPermissionModeKey,
+  stricterOf,
 } from "@zanvo/zoda/zodaSessions/models/modeTables";
 import {
   applySessionUpdates,
@@ -62,10 +63,6 @@ export function createPermissionModeChanges(
     const running = enqueue(sessionId, () => runAndSettle(change, mode, requestId));
     return metadata.holdMessages(sessionId, running);
   };
-}
-
-function stricterOf(mode: string, other: string): string {
-  return allowsMore(mode, other) ? other : mode;
 }
 
 class ModeChange {

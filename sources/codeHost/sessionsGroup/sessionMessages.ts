@@ -1,9 +1,15 @@
 /** Sending, queueing and forking. Whatever encrypts or sends a message first waits for pending settings. */
 import type { SessionMessageOperations } from "@zanvo/zoda/host/hostGroups";
 import type { SessionRecordOperations } from "@zanvo/zoda/host/hostTypes";
+import { asRecord, textOf } from "@zanvo/zoda/lib/records";
+import type { UserMessageOptions } from "@zanvo/zoda/records/outgoingMessage";
+import { allowsMore, stricterOf } from "@zanvo/zoda/zodaSessions/models/modeTables";
 import { applySessionUpdates, type HostContext, prepareAsOwner } from "../hostContext";
 import { localRecordId } from "../localId";
+import { sessionGoneError } from "../syncClient/outgoing/outgoingMessages";
+import { resolveMessageModeMeta } from "../syncClient/outgoing/userMessageRecord";
 import type { StandaloneSyncClient } from "../syncClient/syncClientTypes";
+import { isDecrypted } from "../syncClient/transcripts/transcriptResults";
 import { unsupportedZodaTurnMetadata } from "../zodaTurnMetadata";
 
 type MessageOperations = SessionMessageOperations & SessionRecordOperations;
@@ -14,35 +20,70 @@ export function createSessionMessages(
   waitForWrites: WaitForWrites,
 ): MessageOperations {
   return context.syncClient
-    ? encryptedMessages(context.syncClient, (sessionId) =>
-        prepareAsOwner(context, () => waitForWrites(sessionId)),
-      )
+    ? encryptedMessages(context, context.syncClient, waitForWrites)
     : messagesWithoutSync(context, waitForWrites);
 }
 
 function encryptedMessages(
+  context: HostContext,
   client: StandaloneSyncClient,
-  waitForWrites: WaitForWrites,
+  waitForPendingWrites: WaitForWrites,
 ): MessageOperations {
+  const waitForWrites: WaitForWrites = (sessionId) =>
+    prepareAsOwner(context, () => waitForPendingWrites(sessionId));
+  /** Null until the session's row has been read: the bootstrap lists it without its settings. */
+  function storedMode(sessionId: string): string | null {
+    const session = context.store.getSnapshot().sessions.get(sessionId);
+    if (!session || !isDecrypted(session) || !client.hasKey(sessionId)) return null;
+    return resolveMessageModeMeta(session).permissionMode;
+  }
+
+  /** Reads the session again. Another device can have deleted it, and no event need have told us. */
+  async function reread(sessionId: string): Promise<void> {
+    const isHeld = (): boolean => context.store.getSnapshot().sessions.has(sessionId);
+    const wasHeld = isHeld();
+    await prepareAsOwner(context, () => client.refreshSession(sessionId));
+    if (wasHeld && !isHeld()) throw sessionGoneError();
+  }
+
+  /**
+   * A message names the permission mode that its screen showed, and the agent adopts it. A stricter one
+   * that another device has chosen since then stays.
+   */
+  async function prepareMessage<Options extends UserMessageOptions>(
+    sessionId: string,
+    options: Options,
+  ): Promise<Options> {
+    await waitForWrites(sessionId);
+    const shown = textOf(asRecord(options.meta), "permissionMode");
+    const before = storedMode(sessionId);
+    if (!before || allowsMore(shown ?? before, "ask")) {
+      await reread(sessionId);
+      // The mode may have been changed here meanwhile.
+      await waitForWrites(sessionId);
+    }
+    const stored = storedMode(sessionId);
+    if (!shown || !stored) return options;
+    return { ...options, meta: { ...options.meta, permissionMode: stricterOf(shown, stored) } };
+  }
+
   return {
     async forkConversation(sessionId, options) {
       await waitForWrites(sessionId);
       return client.forkConversation(sessionId, options);
     },
-    async sendMessage(sessionId, text, options) {
-      await waitForWrites(sessionId);
-      await client.sendMessage(sessionId, text, options);
+    async sendMessage(sessionId, text, options = {}) {
+      await client.sendMessage(sessionId, text, await prepareMessage(sessionId, options));
     },
     listQueuedMessages: (...args) => client.listQueuedMessages(...args),
     isQueuedMessagesReadable: (sessionId) => client.isQueuedMessagesReadable(sessionId),
     subscribeQueuedMessages: (...args) => client.subscribeQueuedMessages(...args),
-    async queueMessage(sessionId, text, options) {
-      await waitForWrites(sessionId);
-      return client.queueMessage(sessionId, text, options);
+    async queueMessage(sessionId, text, options = {}) {
+      return client.queueMessage(sessionId, text, await prepareMessage(sessionId, options));
     },
     async updateQueuedMessage(sessionId, queuedMessageId, text, options) {
-      await waitForWrites(sessionId);
-      return client.updateQueuedMessage(sessionId, queuedMessageId, text, options);
+      const prepared = await prepareMessage(sessionId, options);
+      return client.updateQueuedMessage(sessionId, queuedMessageId, text, prepared);
     },
     deleteQueuedMessage: (...args) => client.deleteQueuedMessage(...args),
     async sendQueuedMessageNow(sessionId, queuedMessageId) {

@@ -108,6 +108,10 @@ export function allowsMore(mode: string, other: string): boolean {
   return freedomOf(mode) > freedomOf(other);
 }
 
+export function stricterOf(mode: string, other: string): string {
+  return allowsMore(mode, other) ? other : mode;
+}
+
 export function getHardcodedPermissionModes(
   family: AgentFamily,
   translate: Translate,

@@ -39,9 +39,7 @@ export class OutgoingMessages {
       .catch((error: unknown) => {
         if (!isSessionGoneError(error)) throw error;
         this.forgetDeletedSession(sessionId);
-        throw new Error(
-          "This session no longer exists. Your message was not sent. Start a new session to continue.",
-        );
+        throw sessionGoneError();
       });
     core.assertOutcomeKnown(context);
 
@@ -79,6 +77,12 @@ export class OutgoingMessages {
 export function firstPostedMessage(rows: unknown, localId: string): UnknownRecord | null {
   const posted = asArray(rows).filter(isRecord);
   return posted.find((row) => row.localId === localId) ?? posted[0] ?? null;
+}
+
+export function sessionGoneError(): Error {
+  return new Error(
+    "This session no longer exists. Your message was not sent. Start a new session to continue.",
+  );
 }
 
 export function isSessionGoneError(error: unknown): boolean {
