@@ -92,6 +92,19 @@ test("a message is answered behind a permission, and the turn ends with receipt,
   });
 });
 
+test("an allowed command no longer waits for the person, also while no events arrive", async () => {
+  const { platform, id, actor, bothSee } = await sharedSession();
+  await actor.sessions.sendMessage(id, "Cheer up the greeting");
+  await bothSee((client) => expect(client.gates(id)).toHaveLength(1));
+  await actor.idle();
+  platform.interceptEvents(() => undefined);
+  await actor.sessions.allowPermission(id, "zoda:bash:1");
+  await eventually(() => {
+    expect(actor.gates(id)).toEqual([]);
+    expect(actor.session(id)?.attention).toBeNull();
+  });
+});
+
 test("a denial reaches the agent with its reason, and cannot be taken back", async () => {
   const { id, actor, observer, bothSee, turnEnds } = await sharedSession();
   await observer.sessions.sendMessage(id, "Cheer up the greeting");

@@ -1,10 +1,12 @@
 /** Answers the agent's permission requests and questions. */
 import type { SessionPermissionOperations } from "@zanvo/zoda/host/hostGroups";
 import { isBoundedText, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { hasFinishedState, isToolMessage } from "@zanvo/zoda/projection/turns/toolCallGroups";
 import { identityOf } from "@zanvo/zoda/records/ownerScope";
 import { isNativeRuntime } from "@zanvo/zoda/sessions/agentRuntimeBinding";
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
 import { type HostContext, isCurrentOwner } from "../hostContext";
+import { ReadRetries } from "../syncClient/readRetries";
 import { type AgentVerdict, agentRequest, readAgentVerdict } from "./agentRequests";
 import type { MetadataWrites } from "./metadataWrites";
 import { createPermissionModeChanges } from "./permissionModeChanges";
@@ -13,7 +15,11 @@ export function createPermissionAnswers(
   context: HostContext,
   metadata: MetadataWrites,
 ): SessionPermissionOperations {
-  const { store, serverPersistence } = context;
+  const { store, serverPersistence, syncClient } = context;
+  const retries = new ReadRetries(() => ({
+    epoch: 0,
+    ownerScope: context.readCurrentOwnerScope(),
+  }));
   const runsNatively = (sessionId: string): boolean =>
     isNativeRuntime(store.getSnapshot().sessions.get(sessionId)?.agentRuntime);
 
@@ -22,19 +28,49 @@ export function createPermissionAnswers(
       throw new Error(`${whatRequires} a connected Zanvo Zoda agent runtime.`);
   }
 
+  function stillWaits(sessionId: string, requestId: string): boolean {
+    const { messages = [] } = store.getSnapshot().sessionMessages.get(sessionId) ?? {};
+    const asked = messages.filter(isToolMessage).filter(({ tool }) => tool.id === requestId);
+    return asked.length > 0 && !asked.some(hasFinishedState);
+  }
+
+  /**
+   * Reads the session until it says what has become of the request, which the agent can record later than
+   * it accepts the answer. Without realtime events, nothing else would tell of it.
+   */
+  async function readOutcome(sessionId: string, requestId: string): Promise<void> {
+    const read = async (): Promise<void> => {
+      await syncClient?.refreshSession(sessionId);
+      if (stillWaits(sessionId, requestId)) throw new Error("The answer is not recorded yet.");
+    };
+    await retries.run(`${sessionId} ${requestId}`, read, async () => {
+      if (stillWaits(sessionId, requestId)) await readOutcome(sessionId, requestId);
+    });
+  }
+
+  async function answer(
+    sessionId: string,
+    requestId: string,
+    fields: UnknownRecord,
+  ): Promise<AgentVerdict> {
+    const verdict = await answerServerPermission(context, sessionId, requestId, fields);
+    if (verdict.ok) readOutcome(sessionId, requestId).catch(() => undefined);
+    return verdict;
+  }
+
   async function decide(
     sessionId: string,
     requestId: string,
     fields: UnknownRecord,
   ): Promise<void> {
-    const { ok, error } = await answerServerPermission(context, sessionId, requestId, fields);
+    const { ok, error } = await answer(sessionId, requestId, fields);
     // A plan review outlives a restart of its agent; nobody waits for it then, so it is closed here.
     if (ok || dismissPersistedZodaPlanReview(store.getSnapshot(), sessionId, requestId)) return;
     throw new Error(error ?? "The agent is no longer waiting for that permission.");
   }
 
   return {
-    setPermissionMode: createPermissionModeChanges(context, metadata),
+    setPermissionMode: createPermissionModeChanges(context, metadata, retries),
     async allowPermission(sessionId, requestId, mode, _allowedTools, decision) {
       requireRuntime("Permission approvals require");
       await decide(sessionId, requestId, {
@@ -52,7 +88,7 @@ export function createPermissionAnswers(
     },
     async answerUserInput(sessionId, requestId, { state, choiceId, text }) {
       requireRuntime("Structured user input requires");
-      const { ok, error } = await answerServerPermission(context, sessionId, requestId, {
+      const { ok, error } = await answer(sessionId, requestId, {
         response_type: "user_input",
         state,
         choice_id: choiceId,

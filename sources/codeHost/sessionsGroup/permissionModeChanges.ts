@@ -23,7 +23,7 @@ import {
   stillHoldsSession,
 } from "../hostContext";
 import { nothingSentError } from "../syncClient/readContext";
-import { ReadRetries } from "../syncClient/readRetries";
+import type { ReadRetries } from "../syncClient/readRetries";
 import { agentRequest, readAgentVerdict } from "./agentRequests";
 import type { MetadataWrites } from "./metadataWrites";
 
@@ -32,13 +32,10 @@ class ModeRefusedError extends Error {}
 export function createPermissionModeChanges(
   context: HostContext,
   metadata: MetadataWrites,
+  retries: ReadRetries,
 ): SessionPermissionOperations["setPermissionMode"] {
   // Two changes that overlapped could leave the agent in the mode of the earlier one.
   const enqueue = createKeyedQueue<string>();
-  const retries = new ReadRetries(() => ({
-    epoch: 0,
-    ownerScope: context.readCurrentOwnerScope(),
-  }));
 
   /** Repeats a failed attempt in the background. Nothing else would make the screens and the agent agree. */
   const settle = (change: ModeChange): Promise<void> =>
