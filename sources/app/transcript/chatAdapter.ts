@@ -18,7 +18,6 @@ import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { questionOf } from "./requests/openRequests";
 import { awaitsPermission } from "./requests/requestedCall";
-import { withSubagentsTogether } from "./subagentOrder";
 import { type TurnOnScreen, watchTurn, withAwaitedTexts, withUnfinishedText } from "./turnOnScreen";
 
 const NO_MESSAGES: readonly StoreMessage[] = [];
@@ -98,7 +97,14 @@ export function createChatRuntime(store: ZanvoZodaStore): AgentChatRuntime {
 function shownRows(messages: readonly StoreMessage[]): readonly StoreMessage[] {
   const transcript = readTranscript(messages);
   const rows = withUniqueIds(transcript.invocations, undefined);
-  return continueList(rows, transcript.unattachedGates());
+  return transcript.unattachedGates().reduce(withGate, rows);
+}
+
+/** A request without a call stays where the agent made it, so that later rows do not move its buttons. */
+function withGate(rows: readonly StoreMessage[], gate: StoreMessage): readonly StoreMessage[] {
+  const madeAt = gate.seq ?? Number.POSITIVE_INFINITY;
+  const place = rows.findLastIndex(({ seq }) => seq !== null && seq <= madeAt) + 1;
+  return [...rows.slice(0, place), gate, ...rows.slice(place)];
 }
 
 /** An agent that crashed has left its calls without an end, and some turns end before all their calls. */
@@ -131,7 +137,7 @@ const withUniqueIds = keepSettledTurns<StoreMessage, readonly StoreMessage[], un
       taken.add(id);
       return id === message.id ? message : { ...message, id };
     });
-    return continueList(before, withSubagentsTogether(rows));
+    return continueList(before, rows);
   },
 });
 

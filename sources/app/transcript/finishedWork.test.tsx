@@ -138,15 +138,15 @@ test("a command shows the arguments and the environment that it ran with", async
   expect(text()).toContain("CI=1 npm publish 'it'\\''s'");
 });
 
-test("what each sub-agent did stands together, though they worked at the same time", () => {
-  const by = (agent: string, text: string) => agentText(text, { agent });
+test.each([
+  ["a call", [toolStart("c1", "znv_bash", { command: "make" })]],
+  ["a request without a call", []],
+])("what a sub-agent does comes below %s for which another one waits", (_, calls) => {
   const text = show(
-    agentText("Two can help."),
-    by("coder_1", "a1"),
-    by("coder_2", "b1"),
-    by("coder_1", "a2"),
-    agentText("Thanks."),
-    by("coder_2", "b2"),
+    agentText("I read.", { agent: "reader" }),
+    ...calls,
+    gateStart("zoda:bash:1", "znv_bash", { command: "make" }),
+    agentText("I have read.", { agent: "reader" }),
   );
-  expect(text()).toMatch(/Two can help.*a1.*a2.*b1.*b2.*Thanks/s);
+  expect(text()).toMatch(/I read\..*make.*Deny.*I have read\./s);
 });

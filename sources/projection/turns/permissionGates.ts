@@ -141,7 +141,7 @@ export function gateRow(gate: TrackedGate, calls: readonly StoreMessage[]): Stor
   const input = namesInput(named) ? named : (inputUnderWay(calls, guarded) ?? named);
   return {
     id,
-    seq: null,
+    seq: gate.first.seq,
     createdAt,
     kind: "tool-call",
     agent: agentId,
