@@ -3,6 +3,7 @@ import { press } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession } from "@zanvo/zoda/hooks/storeHooks";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import type { ReactNode } from "react";
 import { beforeEach, expect, test } from "vitest";
 import { openSession, useOpenSessionId } from "../navigation";
@@ -23,11 +24,11 @@ function Screen(): ReactNode {
 }
 
 /** Each request takes the next of the failures; undefined lets it succeed. */
-function open(...failures: (Error | undefined)[]) {
+function open(...failures: (Error | Promise<Error> | undefined)[]) {
   const requests: string[] = [];
   const answer = async (name: string, apply: () => void): Promise<void> => {
     requests.push(name);
-    const failure = failures.shift();
+    const failure = await failures.shift();
     if (failure) throw failure;
     apply();
   };
@@ -93,6 +94,17 @@ test("the question does not follow the user to another session, nor wait in the 
     act(() => openSession(id));
     expect(screen.queryByRole("dialog")).toBeNull();
   }
+});
+
+test("an archiving that is known before its request fails is not reported as failed", async () => {
+  const failure = deferred<Error>();
+  const { store } = open(failure.promise);
+  await choose("Archive");
+  act(() => store().setSessionArchived("s1", true));
+  await act(async () => failure.resolve(LOST));
+  expect(screen.queryByRole("dialog")).toBeNull();
+  await press("Undo");
+  expect([location.pathname, screen.queryByRole("dialog")]).toEqual(["/sessions/s1", null]);
 });
 
 test("a removal whose response was lost counts once the session is archived or gone", async () => {

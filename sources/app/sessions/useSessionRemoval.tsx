@@ -25,6 +25,9 @@ export interface SessionRemovalViews {
 }
 
 interface Failure {
+  readonly sessionId: string;
+  /** Whether the session was to be archived, or restored. */
+  readonly archived: boolean;
   readonly title: string;
   readonly description: string;
 }
@@ -40,6 +43,11 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
   const isArchived = useZanvoZodaStorage((state) =>
     Boolean(toArchive && state.sessions.get(toArchive.id)?.archived),
   );
+  const hasHappened = useZanvoZodaStorage(({ sessions }) => {
+    const session = failure && sessions.get(failure.sessionId);
+    return Boolean(session) && Boolean(session?.archived) === failure?.archived;
+  });
+  if (hasHappened) setFailure(null);
   const isDeleted = useZanvoZodaStorage((state) =>
     Boolean(toDelete && !state.sessions.has(toDelete.id)),
   );
@@ -57,15 +65,17 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
     leave(toDelete);
   }, [toDelete, isDeleted]);
 
+  function report(sessionId: string, archived: boolean, error: unknown): void {
+    const title = `The session ${notDone(error)} ${archived ? "archived" : "restored"}`;
+    setFailure({ sessionId, archived, title, description: describeFailure(error) });
+  }
+
   async function archive(session: Session): Promise<void> {
     setToArchive(session);
     try {
       await sessions.archiveSession(session.id);
     } catch (error) {
-      setFailure({
-        title: `The session ${notDone(error)} archived`,
-        description: describeFailure(error),
-      });
+      report(session.id, true, error);
     }
   }
 
@@ -75,10 +85,7 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
       setToArchive(null);
       openSession(id);
     } catch (error) {
-      setFailure({
-        title: `The session ${notDone(error)} restored`,
-        description: describeFailure(error),
-      });
+      report(id, false, error);
     }
   }
 
@@ -96,7 +103,12 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
       </View>
     ),
     dialog: failure ? (
-      <Dialog visible {...failure} onClose={() => setFailure(null)} />
+      <Dialog
+        visible
+        title={failure.title}
+        description={failure.description}
+        onClose={() => setFailure(null)}
+      />
     ) : (
       toDelete && <DeleteDialog session={toDelete} onClose={() => setToDelete(null)} />
     ),
