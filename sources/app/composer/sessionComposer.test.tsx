@@ -10,9 +10,11 @@ import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
 import { SharedDraft } from "@zanvo/zoda/drafts/sharedDraft";
 import { saveSharedDraftsNow } from "@zanvo/zoda/drafts/sharedDraftKeeper";
 import { forgetAccountDrafts, openDraftChannel } from "@zanvo/zoda/drafts/windowDraftMemory";
+import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import type { ZanvoZodaHostSessions } from "@zanvo/zoda/host/hostTypes";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import type { QueuedMessage, QueuedMessagesListener } from "@zanvo/zoda/records/outgoingMessage";
+import { mergeSession, mergeWorkspace } from "@zanvo/zoda/store/mergeRules";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import {
   defaultZodaRunDefaults,
@@ -21,6 +23,9 @@ import {
 import { Profiler, type ReactNode, StrictMode } from "react";
 import { Text, TextInput, View } from "react-native";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { ComposerHosts } from "./composerHosts";
+import { OpenDraft } from "./openDraft";
+import { SessionComposer } from "./sessionComposer";
 import { createComposerHarness } from "./testing/composerHarness";
 
 async function open(options?: Parameters<typeof createComposerHarness>[0]) {
@@ -246,6 +251,33 @@ test("a user who left during a send that failed is told on return", async () => 
   ]);
 });
 
+test("a first message that failed is still reported after a look at another session", async () => {
+  measureViews();
+  const sendMessage = () => Promise.reject(new Error("Too many requests"));
+  const { host, screen: composer } = createComposerHarness({ sessions: { sendMessage } });
+  const start = {
+    workspace: mergeWorkspace(null, { id: "w1", executionEnvironmentId: "e1" }),
+    provisional: mergeSession(null, { id: "provisional" }),
+    draft: new OpenDraft(),
+    sessionId: null,
+    failure: null,
+  };
+  const { unmount } = render(
+    <ZanvoZodaHostProvider host={host}>
+      <ComposerHosts ownerKey="provisional">
+        <SessionComposer session={start.provisional} start={start} />
+      </ComposerHosts>
+    </ZanvoZodaHostProvider>,
+  );
+  await typeMessage("first");
+  await pressKey("Enter");
+  const account = { accountId: "account-1", serverUrl: "https://code.example" };
+  await act(async () => start.draft.belongTo(account, "session-1"));
+  unmount();
+  await act(async () => render(composer()));
+  expect(screen.getByRole("alert").textContent).toContain("Your message was not sent.");
+});
+
 test("the end of a slow send waits for the end of a composition", async () => {
   const response = deferred();
   const sendMessage = vi.fn((_id: string, _text: string) => response.promise);
@@ -469,13 +501,25 @@ test("stopping the agent opens no touch keyboard, and sending leaves it open", a
   expect(document.activeElement).toBe(messageInput());
 });
 
-test("a refused stop is reported", async () => {
+test("a refused stop is reported, until the turn has ended all the same", async () => {
   const abortSession = () =>
     Promise.reject(new Error("The runtime did not accept the Stop request."));
   const { updateSession } = await open({ sessions: { abortSession } });
   act(() => updateSession({ turnInFlight: true }));
   await press("Stop generating");
   expect(screen.getByRole("alert").textContent).toContain("The agent was not stopped.");
+  act(() => updateSession({ turnInFlight: false }));
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a stop that is known before its request fails is not reported as failed", async () => {
+  const response = deferred();
+  const { updateSession } = await open({ sessions: { abortSession: () => response.promise } });
+  act(() => updateSession({ turnInFlight: true }));
+  await press("Stop generating");
+  act(() => updateSession({ turnInFlight: false }));
+  await act(async () => response.reject(new TypeError("Failed to fetch")));
+  expect(screen.queryByRole("alert")).toBeNull();
 });
 
 test("the pickers write the session's settings, and a message carries the mode that is shown", async () => {

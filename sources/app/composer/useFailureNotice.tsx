@@ -19,18 +19,9 @@ export interface Failure {
   readonly detail: string;
 }
 
-/**
- * The notice of the composer's last failed action. The next action clears it, and `withdraw` does when
- * the action turns out to have succeeded. In a store of the caller's, it awaits a user who has left.
- */
-export function useFailureNotice(
-  kept?: Store<Failure | null>,
-): readonly [notice: ReactNode, attempt: Attempt, withdraw: (subject: string) => void] {
-  const keepKeyboardFocus = useComposerFocus();
-  const [store] = useState(() => kept ?? createStore<Failure | null>(null));
-  const failure = useStore(store);
-
-  const attempt: Attempt = async (subject, done, action) => {
+/** Keeps the failure in the store. */
+export function attemptWith(store: Store<Failure | null>): Attempt {
+  return async (subject, done, action) => {
     store.set(null);
     try {
       await action();
@@ -39,6 +30,19 @@ export function useFailureNotice(
       store.set({ subject, title, detail: describeFailure(error) });
     }
   };
+}
+
+/**
+ * The notice of the composer's last failed action. The next action clears it, and `withdraw` does when
+ * the action turns out to have succeeded. In a store of the caller's, it awaits a user who has left.
+ */
+export function useFailureNotice(
+  kept?: Store<Failure | null>,
+): readonly [notice: ReactNode, attempt: Attempt, withdraw: (subject: string) => void] {
+  const keepKeyboardFocus = useComposerFocus();
+  const [own] = useState(() => createStore<Failure | null>(null));
+  const store = kept ?? own;
+  const failure = useStore(store);
 
   function dismiss(): void {
     keepKeyboardFocus();
@@ -57,5 +61,5 @@ export function useFailureNotice(
   );
   const withdraw = (subject: string) =>
     store.update((shown) => (shown?.subject === subject ? null : shown));
-  return [notice, attempt, withdraw];
+  return [notice, attemptWith(store), withdraw];
 }

@@ -14,13 +14,13 @@ import {
   subscribeZodaGlobalDefaults,
   type ZodaRunDefaults,
 } from "@zanvo/zoda/zodaSessions/defaults/runDefaults";
-import { type ReactNode, useSyncExternalStore } from "react";
+import { type ReactNode, useEffect, useSyncExternalStore } from "react";
 import { hasTouchKeyboard, useComposerFocus, useComposerInput } from "./composerInput";
 import type { OpenDraft } from "./openDraft";
 import { shownPermissionMode, UNKNOWN_MODE, useSessionPickers } from "./sessionPickers";
 import { useArrival } from "./useArrival";
 import { type ComposerDraft, useComposerDraft } from "./useComposerDraft";
-import { type Attempt, type Failure, useFailureNotice } from "./useFailureNotice";
+import { type Attempt, attemptWith, type Failure, useFailureNotice } from "./useFailureNotice";
 
 /** What a message does that is sent during a turn: steer the turn, or wait for its end. */
 export type SendMode = ZodaRunDefaults["messageSendMode"];
@@ -43,6 +43,7 @@ export interface MessageSending {
 }
 
 const MESSAGE = "Your message";
+const AGENT = "The agent";
 
 /** By session. Weak, because nothing may keep the data of an account that was closed. */
 const failuresOfHosts = new WeakMap<object, Map<string, Store<Failure | null>>>();
@@ -78,9 +79,14 @@ export function useMessageSending({
   const pickers = useSessionPickers(session, changeSetting);
   const preferredMode = useSyncExternalStore(subscribeZodaGlobalDefaults, readSendMode);
   const hasText = draft.text.trim() !== "";
+  const isWorking = hasOpenTurn(session);
   useArrival(id, draft.unansweredId, () => {
     openDraft.accept();
     withdraw(MESSAGE);
+  });
+  // After every rendering, because the news of the stop can also come before the failure of its request.
+  useEffect(() => {
+    if (!isWorking) withdraw(AGENT);
   });
 
   /** A message carries the settings that are shown, so none is sent while they are changing. */
@@ -101,7 +107,8 @@ export function useMessageSending({
     const meta = definedFields({
       permissionMode: shownMode === UNKNOWN_MODE.key ? undefined : shownMode,
     });
-    return attempt(MESSAGE, mode === "queue" ? "queued" : "sent", () =>
+    const failure = failureOf(host, sessionId);
+    return attemptWith(failure)(MESSAGE, mode === "queue" ? "queued" : "sent", () =>
       openDraft.submit((text, localId) =>
         mode === "queue"
           ? host.sessions.queueMessage(sessionId, text, { localId, meta })
@@ -140,7 +147,7 @@ export function useMessageSending({
 
   function stop(): Promise<void> {
     keepKeyboardFocus();
-    return attempt("The agent", "stopped", () => host.sessions.abortSession(id));
+    return attempt(AGENT, "stopped", () => host.sessions.abortSession(id));
   }
 
   return {
@@ -149,7 +156,7 @@ export function useMessageSending({
     notice,
     attempt,
     hasText,
-    isWorking: hasOpenTurn(session),
+    isWorking,
     preferredMode,
     send,
     stop,
