@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from "@testing-library/react"
 import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { router } from "@zanvo/zoda/platform/router";
+import { clientTarget } from "@zanvo/zoda/platform/target";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import {
@@ -28,6 +29,11 @@ import { ActionableNotificationCenter } from "./notificationCenter";
 import { NotificationPanel } from "./notificationPanel";
 import { notificationNeedsYou } from "./rowText";
 import { notificationOpenRoute, resolveNotificationRoute } from "./targetRoutes";
+
+vi.mock("@zanvo/zoda/platform/target", async (original) => ({
+  ...(await original<object>()),
+  clientTarget: vi.fn(() => "browser"),
+}));
 
 const APPROVE = "Yes, approve Approval needed";
 const button = (name: string) => screen.getByRole("button", { name });
@@ -112,6 +118,18 @@ test("a press does not answer a request that has just come to the place of anoth
   act(() => void vi.advanceTimersByTime(500));
   await press("Yes, approve Delete it all?");
   expect(respond).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  ["phone", 1],
+  ["browser", 0],
+] as const)("the %s refers %i times to the computer for other answers", async (target, count) => {
+  vi.mocked(clientTarget).mockReturnValue(target);
+  const { actions } = approval("a");
+  await load([approval("a", { actions: actions.slice(1) })]);
+  render(<NotificationPanel />);
+  button("No, reject Approval needed");
+  expect(screen.queryAllByText("For another answer, use your computer.")).toHaveLength(count);
 });
 
 test("a request does not need the user who raised it", () => {

@@ -15,7 +15,7 @@ import { type ReactElement, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { NotificationIcon } from "./notificationIcons";
 import { AnswerButton, RowAge, RowControls, RowError, type RowProps } from "./rowParts";
-import { actionVariant, needsComputer, responseLabel } from "./rowText";
+import { actionVariant, missingAnswersHint, responseLabel } from "./rowText";
 import { type NotificationRowOptions, useNotificationRow } from "./useNotificationRow";
 
 /** With less room than this for the text, the age and the buttons move to a line of their own. */
@@ -52,6 +52,7 @@ function FullRow({
   const canHover = usePointerCanHover();
   const { revealed, bind } = useHoverRevealState();
   const { item, text } = row;
+  const hint = missingAnswersHint(item);
   return (
     <View {...bind} style={[styles.row, revealed && { backgroundColor: palette.hoverSoft }]}>
       <View style={styles.head}>
@@ -90,13 +91,7 @@ function FullRow({
           ))}
         </View>
       )}
-      {needsComputer(item) && (
-        <Text style={[Typography.text(12), { color: palette.text }]}>
-          {item.actions.length > 0
-            ? "For another answer, use your computer."
-            : "Answer this question on your computer."}
-        </Text>
-      )}
+      {hint && <Text style={[Typography.text(12), { color: palette.text }]}>{hint}</Text>}
       {!row.sourceAvailable && (
         <Text style={[Typography.text(11), { color: palette.muted }]}>
           Saved notification. Responses are unavailable until this source refreshes.

@@ -1,5 +1,6 @@
 /** The words and tones with which a row presents a notification. */
 import { capitalized } from "@zanvo/zoda/lib/text";
+import { clientTarget } from "@zanvo/zoda/platform/target";
 import { formatNotificationAge } from "@zanvo/zoda/sessionMarks/ages";
 import { notificationSourceName } from "../actionable/center/drawerItems";
 import {
@@ -40,8 +41,10 @@ export function waitsForUser(item: ActionableNotification): boolean {
 }
 
 /** Only choices without typed input get a button, and every task has two choices or more. */
-export function needsComputer(item: ActionableNotification): boolean {
-  return isOpenTask(item) && item.actions.length < 2;
+export function missingAnswersHint(item: ActionableNotification): string | null {
+  if (!isOpenTask(item) || item.actions.length > 1) return null;
+  if (item.actions.length === 0) return "Answer this question on your computer.";
+  return clientTarget() === "phone" ? "For another answer, use your computer." : null;
 }
 
 function isOpenTask(item: ActionableNotification): boolean {
