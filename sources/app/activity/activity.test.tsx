@@ -94,6 +94,16 @@ test("the end of a background command names its session once", async () => {
   expect(toasts()).toEqual(["npm test failed (exit 1)Fix loginOpen"]);
 });
 
+test("a failed command stays in sight when its session has good news", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  await openClient();
+  await deliver("task.done", "background-command:1", { body: "npm test\nExit code: 1" });
+  await deliver("session.completed", "News");
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(toasts()).toEqual([expect.stringContaining("npm test failed")]);
+});
+
 test("what was listed in the activity pane raises no toast afterwards", async () => {
   await openClient();
   act(() => openMobileDrawerSheet());

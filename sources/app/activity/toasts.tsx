@@ -1,5 +1,5 @@
 /** Shows the notification center's toasts over the top corner of the app, one for each session. */
-import { firstString, numberOr } from "@zanvo/zoda/lib/records";
+import { firstString } from "@zanvo/zoda/lib/records";
 import { openMobileDrawerSheet } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
 import {
   dismissInAppNotification,
@@ -7,6 +7,7 @@ import {
   markNotificationRead,
   useNotificationCenterSnapshot,
 } from "@zanvo/zoda/notifications/delivery/inAppNotifications";
+import { toastDurationOf } from "@zanvo/zoda/notifications/delivery/toastDuration";
 import { isNeedsYouHeadsUpCategory } from "@zanvo/zoda/notifications/live/liveCategories";
 import { useNotificationTargetTitle } from "@zanvo/zoda/notifications/screens/targetTitle";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
@@ -21,7 +22,6 @@ import { PANE_HEADER_HEIGHT } from "../paneHeader";
 import { useToastTimer } from "./useToastTimer";
 
 const TONES = { success: "success", warning: "warn", error: "danger", info: "info" } as const;
-const DEFAULT_DURATION_MS = 8000;
 
 export interface ToastsProps {
   readonly sessionOnScreen: string | null;
@@ -65,7 +65,7 @@ function SessionToast({
   readonly isHidden: boolean;
 }): ReactElement | null {
   const { id, title, body, kind, deepLink } = toast;
-  const timer = useToastTimer(id, durationOf(toast), () => dismiss(group));
+  const timer = useToastTimer(id, toastDurationOf(toast), () => dismiss(group));
   const path = sessionPathOf(deepLink);
   const subject = useNotificationTargetTitle(path, {});
   if (isHidden) return null;
@@ -91,9 +91,10 @@ function SessionToast({
   );
 }
 
-/** The latest toast that waits for the user; if none does, the latest of all. */
+/** The latest toast that waits for the user; if none does, the latest problem, and then the latest news. */
 function foremostOf(toasts: readonly InAppNotification[]): InAppNotification | undefined {
-  return toasts.findLast(needsUser) ?? toasts.at(-1);
+  const stays = (toast: InAppNotification): boolean => toastDurationOf(toast) === null;
+  return toasts.findLast(needsUser) ?? toasts.findLast(stays) ?? toasts.at(-1);
 }
 
 function bySession(toasts: readonly InAppNotification[]): Map<string, InAppNotification[]> {
@@ -119,13 +120,6 @@ function dismiss(toasts: readonly InAppNotification[]): void {
     // The server lists a workflow's question until it is answered, so a reload announces it again.
     if (needsUser(toast) && !sessionOf(toast)) markNotificationRead(toast.id, { remember: true });
   }
-}
-
-/** Null for a toast that stays, because it waits for the user or reports a problem. */
-function durationOf(toast: InAppNotification): number | null {
-  const { kind, data } = toast;
-  if (data?.toastDurationMs === null || kind === "warning" || kind === "error") return null;
-  return needsUser(toast) ? null : numberOr(data?.toastDurationMs, DEFAULT_DURATION_MS);
 }
 
 const styles = StyleSheet.create({

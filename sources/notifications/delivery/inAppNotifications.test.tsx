@@ -37,6 +37,15 @@ test("toasts and read entries are capped, unread entries are not", () => {
   expect(snapshot().unreadCount).toBe(120);
 });
 
+test("good news pushes out no toast that waits for the user", () => {
+  const shown = () => snapshot().notifications.map(({ id }) => id);
+  pushInAppNotification(item("request", { category: "session.awaitingApproval" }));
+  for (let n = 1; n <= 5; n += 1) pushInAppNotification(item(`new-${n}`));
+  expect(shown()).toEqual(["request", "new-2", "new-3", "new-4", "new-5"]);
+  for (let n = 1; n <= 5; n += 1) pushInAppNotification(item(`failure-${n}`, { kind: "error" }));
+  expect(shown()).toEqual([1, 2, 3, 4, 5].map((n) => `failure-${n}`));
+});
+
 test("what the user read or removed is remembered for that account only", () => {
   const first = getNotificationCenterScope();
   const recordAll = () => ["cleared", "read", "removed"].map((id) => recordNotification(item(id)));

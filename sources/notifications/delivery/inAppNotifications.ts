@@ -11,6 +11,7 @@ import {
   type NotificationOrigin,
   notificationId,
 } from "./notificationRequest";
+import { toastDurationOf } from "./toastDuration";
 
 const MAX_TOASTS = 5;
 const MAX_READ_ENTRIES = 100;
@@ -204,10 +205,14 @@ function mergeIntoHistory({ action: _action, ...item }: InAppNotification): InAp
   return entries.filter((entry) => !excess.has(entry));
 }
 
+/** What fades by itself gives way first, so that good news pushes out nothing that waits for the user. */
 function mergeIntoToasts(item: InAppNotification): InAppNotification[] {
   const { notifications } = center.getSnapshot();
   if (!isVisible(item)) return without(notifications, item.id);
-  return replaceAtEnd(notifications, item).slice(-MAX_TOASTS);
+  const toasts = replaceAtEnd(notifications, item);
+  if (toasts.length <= MAX_TOASTS) return toasts;
+  const dropped = toasts.find((toast) => toastDurationOf(toast) !== null) ?? toasts[0];
+  return toasts.filter((toast) => toast !== dropped);
 }
 
 /** A repeated execution update is the same news, so it keeps its time and its read state. */
