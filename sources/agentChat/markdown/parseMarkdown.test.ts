@@ -77,6 +77,7 @@ test.each([
   ["`*a*` **b", "zoda:*a*¦ ¦bold:b"],
   ["[http://a](b) [c] [d]() [] [e", "http://a→b¦ ¦[c]¦ ¦[d]¦() [] [e"],
   ["(https://a.b/c). x", "(¦https://a.b/c→https://a.b/c¦).¦ x"],
+  ["see <https://a.b/c>.", "see <¦https://a.b/c→https://a.b/c¦>."],
   ["**http://a<b**", "bold:http://a→http://a¦bold:<b"],
 ])("spans of %j", (text, expected) => {
   expect(showSpans(parseMarkdownSpans(text, false))).toBe(expected);

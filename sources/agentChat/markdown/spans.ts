@@ -12,7 +12,7 @@ const CODE: Styles = ["zoda"];
 const ASTERISK = "(?<!\\s)\\*|\\*(?!\\s)";
 const FORM_START = new RegExp(`[[\`]|${ASTERISK}`, "g");
 const ITALIC_END = new RegExp(ASTERISK, "g");
-const WEB_ADDRESS = /https?:\/\/[^\s<]+/g;
+const WEB_ADDRESS = /https?:\/\/[^\s<>]+/g;
 const TRAILING_PUNCTUATION = "),.;:!?";
 
 /** In a heading, bold and italic markers are removed without giving a style. */
