@@ -60,7 +60,8 @@ test("a screen reader hears when the agent works, waits and has finished, but no
   expect(status.textContent).toBe("");
   setBusy(true);
   expect(status.textContent).toBe("The agent is working.");
-  show(userText("Build"), gateStart("zoda:bash:1", "znv_bash", { command: "make" }));
+  const request = gateStart("zoda:bash:1", "znv_bash", { command: "make" });
+  show(userText("Build"), request, agentText("Another helper works on", { agent: "reader" }));
   expect(status.textContent).toBe("The agent waits for you.");
   show(userText("Build"), agentText("Done"));
   setBusy(false);

@@ -109,7 +109,7 @@ export const TranscriptView = memo(function TranscriptView({
           </TranscriptContext>
         </AgentChatProvider>
       </View>
-      <TurnStatus runtime={runtime} sessionId={sessionId} isSettled={isSettled} />
+      <TurnStatus runtime={runtime} sessionId={sessionId} />
       <WaitingNotice
         runtime={runtime}
         sessionId={sessionId}

@@ -3,25 +3,24 @@ import type { AgentChatRuntime } from "@zanvo/zoda/agentChat";
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import { type ReactElement, useState, useSyncExternalStore } from "react";
 import { StyleSheet, Text } from "react-native";
-import { subscriptionOf } from "./requests/openRequests";
+import { subscriptionOf, useOpenRequests } from "./requests/openRequests";
 
 export interface TurnStatusProps {
   readonly runtime: AgentChatRuntime;
   readonly sessionId: string;
-  /** Whether nothing more comes before the user does something. */
-  readonly isSettled: boolean;
 }
 
-export function TurnStatus({ runtime, sessionId, isSettled }: TurnStatusProps): ReactElement {
+export function TurnStatus({ runtime, sessionId }: TurnStatusProps): ReactElement {
   const isInFlight = (): boolean => hasOpenTurn(runtime.getSession(sessionId));
   const isWorking = useSyncExternalStore(subscriptionOf(runtime), isInFlight, isInFlight);
   // A turn that ended before the transcript was opened is no news.
   const [hasWorked, setHasWorked] = useState(isWorking);
   if (isWorking && !hasWorked) setHasWorked(true);
-  const settled = isWorking ? "The agent waits for you." : "The agent's turn has ended.";
+  const isWaiting = useOpenRequests(runtime, sessionId).length > 0;
+  const work = isWaiting ? "The agent waits for you." : "The agent is working.";
   return (
     <Text role="status" aria-live="polite" style={styles.unseen}>
-      {hasWorked && (isSettled ? settled : "The agent is working.")}
+      {hasWorked && (isWorking ? work : "The agent's turn has ended.")}
     </Text>
   );
 }

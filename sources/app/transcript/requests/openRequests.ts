@@ -7,7 +7,7 @@ import {
 } from "@zanvo/zoda/projection/turns/structuredQuestion";
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
-import { useSyncExternalStore } from "react";
+import { useMemo, useSyncExternalStore } from "react";
 import { awaitsPermission } from "./requestedCall";
 
 /** A press that was meant for the previous request can still arrive within this time. */
@@ -24,6 +24,15 @@ export function isOpenRequest({ tool }: AgentChatMessage): boolean {
   return (
     (awaitsPermission(tool) && expiresAt > Date.now()) || questionOf(tool)?.state === "pending"
   );
+}
+
+export function useOpenRequests(
+  runtime: AgentChatRuntime,
+  sessionId: string,
+): readonly AgentChatMessage[] {
+  const readMessages = () => runtime.getMessages(sessionId).messages;
+  const messages = useSyncExternalStore(subscriptionOf(runtime), readMessages, readMessages);
+  return useMemo(() => messages.filter(isOpenRequest), [messages]);
 }
 
 /** Whether nothing more comes before the user does something. */

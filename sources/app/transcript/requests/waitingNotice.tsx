@@ -7,18 +7,10 @@ import { Button, ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import type { AnchorRectangle } from "@zanvo/zoda/ui/overlays/overlay";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import {
-  type ReactElement,
-  type RefObject,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { type ReactElement, type RefObject, useEffect, useRef, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { type RequestViews, TRANSCRIPT_MAX_WIDTH } from "../transcriptContext";
-import { isOpenRequest, subscriptionOf } from "./openRequests";
+import { isOpenRequest, useOpenRequests } from "./openRequests";
 
 /** On the phone, no event tells a row that scrolling, new output or the keyboard has moved it. */
 const CHECK_MS = 250;
@@ -44,9 +36,7 @@ export function WaitingNotice({
   onScrollTo,
   onCheck,
 }: WaitingNoticeProps): ReactElement | null {
-  const readMessages = () => runtime.getMessages(sessionId).messages;
-  const messages = useSyncExternalStore(subscriptionOf(runtime), readMessages, readMessages);
-  const open = useMemo(() => messages.filter(isOpenRequest), [messages]);
+  const open = useOpenRequests(runtime, sessionId);
   const isWaiting = open.length > 0;
   const palette = useZodaTheme();
   const [isOutOfSight, setOutOfSight] = useState(false);
