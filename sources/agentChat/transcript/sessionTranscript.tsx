@@ -32,6 +32,7 @@ import type {
   AgentTranscriptSource,
 } from "../runtime/chatTypes";
 import { AgentTranscript, type AgentTranscriptProps } from "./agentTranscript";
+import { keepExplanations } from "./explanations";
 import type { TranscriptRow } from "./listTypes";
 
 type SessionRow<Item> = TranscriptRow<Item> & { readonly state: AgentTranscriptSnapshot<Item> };
@@ -150,7 +151,10 @@ export function AgentSessionDisplayTranscript({
         showThinking: shouldShowAgentThinking(settings),
         turnInFlight: keepsArrangement.current,
       });
-      previousItems.current = shareUnchangedDisplayItems(previousItems.current, items);
+      previousItems.current = shareUnchangedDisplayItems(
+        previousItems.current,
+        keepExplanations(items),
+      );
       return previousItems.current;
     },
     [messageOrder, arrangements],

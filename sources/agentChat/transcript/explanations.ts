@@ -1,0 +1,89 @@
+/** Keeps what an agent explained in front of its answer, behind which the rest of its work folds. */
+
+import {
+  type AgentDisplayItem,
+  type AgentTurnWork,
+  isDisplayGroup,
+  isTurnWork,
+} from "../displayItems/displayItemTypes";
+import type { Items } from "../displayItems/foldItems";
+import {
+  agentOf,
+  isAgentOutput,
+  itemTurnId,
+  turnWorkLeadMessage,
+} from "../displayItems/itemTraits";
+import type { AgentChatMessage } from "../runtime/chatTypes";
+
+/** A shorter line is a remark on the calls that follow it. */
+const MAX_REMARK_LENGTH = 200;
+
+interface SeparatedWork {
+  readonly explanations: readonly AgentChatMessage[];
+  readonly rest: AgentTurnWork;
+}
+
+/** Unchanged work must stay the same object, or its row would be rendered anew with each message. */
+const separatedWork = new WeakMap<AgentTurnWork, SeparatedWork>();
+
+export function keepExplanations(items: Items): Items {
+  return items.flatMap((item, index) => {
+    if (isTurnWork(item)) return item.answer ? separate(item, items, index).rest : item;
+    const work = items[index + 1];
+    if (!isTurnWork(work) || work.answer !== item) return item;
+    return [...separate(work, items, index + 1).explanations, item];
+  });
+}
+
+function separate(work: AgentTurnWork, items: Items, position: number): SeparatedWork {
+  const known = separatedWork.get(work);
+  if (known) return known;
+  const explanations: AgentChatMessage[] = [];
+  let isReply = startsWithReply(work, items.slice(0, position - 1));
+  const rest = work.items.flatMap((item) => {
+    if (!isDisplayGroup(item) || item.kind !== "tool-step") return item;
+    const isKept = isReply || explains(item.message);
+    isReply = false;
+    if (!isKept) return item;
+    explanations.push(item.message);
+    return item.tools;
+  });
+  const lead = turnWorkLeadMessage(rest[0]) ?? work.lead;
+  const separated = {
+    explanations,
+    rest: explanations.length > 0 ? { ...work, lead, items: rest } : work,
+  };
+  separatedWork.set(work, separated);
+  return separated;
+}
+
+function explains({ text }: AgentChatMessage): boolean {
+  const content = text?.trim() ?? "";
+  return content.length > MAX_REMARK_LENGTH || content.includes("\n");
+}
+
+/** Whether the agent's first text in this work is its first one since a message sent during the turn. */
+function startsWithReply(work: AgentTurnWork, before: Items): boolean {
+  const turn = itemTurnId(work);
+  const sentAt = before.findLastIndex(isUserText);
+  const hasReplied = before
+    .slice(sentAt + 1)
+    .some((item) => agentOf(item) === agentOf(work) && holdsText(item));
+  if (hasReplied) return false;
+  const previous = before
+    .slice(0, Math.max(0, sentAt))
+    .findLast((item) => isUserText(item) || isAgentOutput(item));
+  if (!previous) return false;
+  // With two messages in a row, the agent had not begun when the second one came.
+  return isUserText(previous) || (turn !== null && itemTurnId(previous) === turn);
+}
+
+function isUserText({ kind }: AgentDisplayItem): boolean {
+  return kind === "user-text";
+}
+
+function holdsText(item: AgentDisplayItem): boolean {
+  return isTurnWork(item)
+    ? item.items.some(({ kind }) => kind === "tool-step")
+    : item.kind === "agent-text";
+}
