@@ -33,7 +33,7 @@ export function PaneHeader({ title, subtitle, leading, children }: PaneHeaderPro
           </ControlText>
         </View>
         {subtitle ? (
-          <ControlText size={FONT_SIZES.xs} color={muted} numberOfLines={1}>
+          <ControlText size={FONT_SIZES.xs} color={muted}>
             {subtitle}
           </ControlText>
         ) : null}
@@ -58,6 +58,7 @@ const styles = StyleSheet.create({
     gap: SPACING.xs,
     minHeight: PANE_HEADER_HEIGHT,
     paddingHorizontal: SPACING.sm,
+    paddingVertical: SPACING.xs,
     borderBottomWidth: 1,
   },
   section: { paddingHorizontal: SPACING.sm, paddingTop: SPACING.md, paddingBottom: SPACING.xs },

@@ -178,6 +178,25 @@ test("the list marks new messages and a waiting request", async () => {
   screen.getByText("Needs you");
 });
 
+test("the header says in which folder, and on which of several computers, a session runs", async () => {
+  const { state, updateSession } = await mount(390);
+  act(() =>
+    state().applyWorkspaces([
+      { id: "w1", title: "shop", cwd: "/south/shop", executionEnvironmentId: "e1" },
+    ]),
+  );
+  const place = { workspaceId: "w1", executionEnvironmentId: "e1" };
+  updateSession({ ...place, executionTarget: { kind: "registered-machine", machineId: "m1" } });
+  await act(async () => openSession("s1"));
+  screen.getByText("/south/shop");
+  act(() =>
+    state().applyMachines(["m1", "m2"].map((id) => ({ id, metadata: { displayName: id } }))),
+  );
+  screen.getByText("m1 · /south/shop");
+  updateSession({ metadata: { title: "Fix login", path: "/south/shop/web" } });
+  screen.getByText("m1 · /south/shop/web");
+});
+
 test("an open session counts as read only while the app is in front", async () => {
   const { updateSession } = await mount(390);
   await act(async () => openSession("s1"));

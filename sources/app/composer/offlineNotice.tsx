@@ -1,14 +1,13 @@
 import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { useMachine } from "@zanvo/zoda/hooks/storeHooks";
-import { listExecutionEnvironments } from "@zanvo/zoda/providers/catalog/control/executionEnvironments";
-import type { ExecutionEnvironment } from "@zanvo/zoda/records/executionEnvironment";
 import type { Machine } from "@zanvo/zoda/records/machine";
 import { isMachineOnline } from "@zanvo/zoda/records/machineRuntimeReaders";
 import type { Session } from "@zanvo/zoda/records/session";
 import { getSessionTargetReadiness } from "@zanvo/zoda/records/targetReadiness";
 import { sessionMachineId } from "@zanvo/zoda/sessions/sessionRecord";
 import { Notice } from "@zanvo/zoda/ui/controls/uiKit";
-import { type ReactElement, useEffect, useState } from "react";
+import type { ReactElement } from "react";
+import { useExecutionEnvironments } from "../sessions/useExecutionEnvironments";
 
 /** Shows while the session's computer is offline: a message would seem to be worked on. */
 export function OfflineNotice({ session }: { readonly session: Session }): ReactElement | null {
@@ -25,17 +24,8 @@ function Reason({
   readonly session: Session;
   readonly machine: Machine;
 }): ReactElement | null {
-  const [environments, setEnvironments] = useState<readonly ExecutionEnvironment[] | null>(null);
-  useEffect(() => {
-    let current = true;
-    listExecutionEnvironments()
-      // Without the list, the reason says that the details could not be loaded.
-      .catch(() => [])
-      .then((list) => current && setEnvironments(list));
-    return () => {
-      current = false;
-    };
-  }, []);
+  // Without the list, the reason says that the details could not be loaded.
+  const environments = useExecutionEnvironments(true);
   const readiness =
     environments && getSessionTargetReadiness(session, null, [machine], environments);
   const reason = readiness?.ready === false ? readiness.reason : null;

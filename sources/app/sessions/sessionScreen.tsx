@@ -20,6 +20,7 @@ import { PaneHeader } from "../paneHeader";
 import { ScreenBoundary } from "../screenBoundary";
 import { SessionTranscript } from "../transcript/sessionTranscript";
 import type { JumpToLatestRef } from "../transcript/transcriptView";
+import { useRunningPlace } from "./runningPlace";
 import { SessionMenu } from "./sessionMenu";
 import { sessionName } from "./sessionName";
 import { type SessionStart, startSession } from "./sessionStarts";
@@ -42,6 +43,7 @@ export function SessionScreen({
 }: SessionScreenProps): ReactElement {
   const session = useSession(sessionId) ?? start?.provisional;
   const workspace = useWorkspace(session?.workspaceId);
+  const place = useRunningPlace(workspace, session);
   // Without its session's key, a transcript does not start to load, so the list's failure stands for it.
   const isHeldUp = useZanvoZodaStorage(
     ({ resourceStates, sessionMessages }) =>
@@ -56,7 +58,7 @@ export function SessionScreen({
     <>
       <PaneHeader
         title={session?.metadata ? sessionName(session) : "Session"}
-        subtitle={workspace?.title}
+        subtitle={place || workspace?.title}
         leading={
           isOnlyPane && (
             <IconButton

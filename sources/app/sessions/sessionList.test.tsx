@@ -1,0 +1,57 @@
+import { act, render, screen } from "@testing-library/react";
+import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
+import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { expect, test } from "vitest";
+import { SessionList } from "./sessionList";
+
+const environments = ["m1", "m2"].map((machineId) => ({
+  id: `on-${machineId}`,
+  name: "Host",
+  kind: "host",
+  machineId,
+}));
+
+function openList() {
+  const host = setTestHost({
+    answer: () => Response.json({ executionEnvironments: environments }),
+  });
+  const list = (openSessionId: string | null) => (
+    <ZanvoZodaHostProvider host={host}>
+      <SessionList openSessionId={openSessionId} scrollOffset={{ current: 0 }} />
+    </ZanvoZodaHostProvider>
+  );
+  render(list(null));
+  const state = () => host.store.getSnapshot();
+  return {
+    state,
+  };
+}
+
+test("workspaces keep their order, and those with the same title tell their places", async () => {
+  const { state } = openList();
+  const workspace = (id: string, title: string, cwd: string, machineId = "m1") => ({
+    ...{ id, title, cwd },
+    executionEnvironmentId: `on-${machineId}`,
+  });
+  const names = () =>
+    screen.getAllByRole("button", { name: /^New/ }).map((button) => button.ariaLabel);
+  act(() =>
+    state().applyWorkspaces([
+      workspace("w1", "shop", "/south/shop"),
+      workspace("w2", "shop", "/north/shop"),
+      workspace("w3", "blog", "/blog"),
+    ]),
+  );
+  const first = ["New session in blog", "New session in shop, /north/shop"];
+  expect(names()).toEqual([...first, "New session in shop, /south/shop"]);
+
+  act(() => {
+    state().applyMachines([
+      { id: "m1", metadata: { displayName: "Laptop" } },
+      { id: "m2", metadata: { host: "studio" } },
+    ]);
+    state().applyWorkspaces([workspace("w4", "blog", "/blog", "m2")]);
+  });
+  await screen.findByRole("button", { name: "New session in blog, studio · /blog" });
+  screen.getByRole("button", { name: "New session in blog, Laptop · /blog" });
+});
