@@ -130,10 +130,10 @@ test("no session is listed by its id while it waits for its key", async () => {
 
 test("the arrow keys lead through the sessions, and Tab past them", async () => {
   const { state } = await mount(1440);
-  const session = (id: string, updatedAt: number) => ({
+  const session = (id: string, lastMessageAt: number) => ({
     id,
     metadata: { title: `Row ${id}` },
-    updatedAt,
+    lastMessageAt,
   });
   act(() => state().applySessions([session("a", 9), session("b", 8), session("c", 7)]));
   await act(async () => openSession("b"));
@@ -152,7 +152,7 @@ test("on a narrow window the list comes back where the user left it", async () =
   const rows = Array.from({ length: 60 }, (_, index) => ({
     id: `row${index}`,
     metadata: { title: `Row ${index}` },
-    updatedAt: 100 - index,
+    lastMessageAt: 100 - index,
   }));
   act(() => state().applySessions(rows));
   const scroller = () => {

@@ -1,6 +1,7 @@
 import { act, render, screen } from "@testing-library/react";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import type { SessionRow } from "@zanvo/zoda/records/session";
 import { expect, test } from "vitest";
 import { SessionList } from "./sessionList";
 
@@ -20,12 +21,31 @@ function openList() {
       <SessionList openSessionId={openSessionId} scrollOffset={{ current: 0 }} />
     </ZanvoZodaHostProvider>
   );
-  render(list(null));
+  const { container } = render(list(null));
   const state = () => host.store.getSnapshot();
   return {
     state,
+    /** The titles that begin with "Session", from the top. */
+    titles: () => container.textContent?.match(/Session [A-Z]/g)?.join(""),
+    update: (...rows: SessionRow[]) =>
+      act(() =>
+        state().applySessions(
+          rows.map((row) => ({ metadata: { title: `Session ${row.id}` }, ...row })),
+        ),
+      ),
   };
 }
+
+test("the last message decides a session's place, but not while its agent works", () => {
+  const { titles, update } = openList();
+  update({ id: "A", lastMessageAt: 3 }, { id: "B", lastMessageAt: 2 }, { id: "C", createdAt: 1 });
+  expect(titles()).toBe("Session ASession BSession C");
+  update({ id: "C", thinking: true, lastMessageAt: 4 });
+  update({ id: "B", turnInFlight: true, lastMessageAt: 5 }, { id: "A", updatedAt: 9 });
+  expect(titles()).toBe("Session ASession BSession C");
+  update({ id: "C", thinking: false });
+  expect(titles()).toBe("Session CSession ASession B");
+});
 
 test("workspaces keep their order, and those with the same title tell their places", async () => {
   const { state } = openList();

@@ -25,6 +25,7 @@ import { arrowKeys } from "./arrowKeys";
 import { Places } from "./places";
 import { ListFailure, ListFoot } from "./sessionListStates";
 import { SessionRow } from "./sessionRow";
+import { useSteadyOrder } from "./useSteadyOrder";
 
 const NO_IDS: readonly string[] = [];
 /** A lower window, such as that of a phone on its side, cannot show both lists at once. */
@@ -41,7 +42,7 @@ export function SessionList({
   readonly scrollOffset: RefObject<number>;
 }): ReactElement {
   const account = useZanvoZodaHost().ui?.accountSession;
-  const allSessions = useAllSessions();
+  const allSessions = useSteadyOrder(useAllSessions());
   const undecrypted = useUndecryptedSessions(openSessionId);
   const sessions = useMemo(
     () => allSessions.filter(({ id, archived }) => !archived && !undecrypted.has(id)),

@@ -1,4 +1,7 @@
-import { formatCompactAge, sessionPreviewText } from "@zanvo/zoda/projection/turns/sessionRowText";
+import {
+  formatSessionPreviewAge,
+  sessionPreviewText,
+} from "@zanvo/zoda/projection/turns/sessionRowText";
 import type { Session } from "@zanvo/zoda/records/session";
 import { deriveSessionActivityStatus } from "@zanvo/zoda/sessionMarks/sessionActivity";
 import { Badge, ListRow } from "@zanvo/zoda/ui/controls/uiKit";
@@ -21,7 +24,7 @@ export const SessionRow = memo(function SessionRow({
   isOpen,
   now,
 }: SessionRowProps) {
-  const age = formatCompactAge(session.lastMessageAt ?? session.updatedAt, now);
+  const age = formatSessionPreviewAge(session, now);
   const isWaiting = deriveSessionActivityStatus(session) === "awaiting";
   return (
     <ListRow
