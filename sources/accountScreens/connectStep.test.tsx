@@ -1,5 +1,5 @@
 import { fireEvent, render, screen } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { AuthV3ConnectStep } from "./connectStep";
 import { devTestPairingPayload } from "./devTestPairingPayload";
 import { AuthV3RecoverStep, type AuthV3RecoverStepProps } from "./recoverStep";
@@ -66,22 +66,26 @@ test.each([
   },
 );
 
-test.each(["\n", "", "\r\n"])(
-  "a copied name and key, joined by %j, fill both fields",
-  (lineBreak) => {
+describe.each(["Account name", "Recovery key"])("pasted into the field %j,", (field) => {
+  test.each([
+    ["Ada 2\n", "Ada 2"],
+    ["Ada 2\r\n", "Ada 2"],
+    ["Ada 2", "Ada 2"],
+    ["Key West", "Key West"],
+    ["", null],
+    ["Recovery key: ", null],
+    ["Zanvo key\n", null],
+    ["Ada:", null],
+  ])("%j and a key give the key and the name %j", (before, name) => {
     const key = Array(8).fill("ABCDEF01").join("-");
     const onAccountName = vi.fn();
     const onRecoveryKey = vi.fn();
     renderRecoverStep({ onAccountName, onRecoveryKey });
-    const paste = (value: string) =>
-      fireEvent.change(screen.getByLabelText("Recovery key"), { target: { value } });
-    paste(key);
-    expect(onAccountName).not.toHaveBeenCalled();
-    paste(`Ada 2${lineBreak}${key}`);
-    expect(onAccountName.mock.calls).toEqual([["Ada 2"]]);
-    expect(onRecoveryKey.mock.calls).toEqual([[key], [key]]);
-  },
-);
+    fireEvent.change(screen.getByLabelText(field), { target: { value: before + key } });
+    expect(onAccountName.mock.calls).toEqual(name ? [[name]] : []);
+    expect(onRecoveryKey.mock.calls).toEqual([[key]]);
+  });
+});
 
 const response = {
   pairingId: " pair ",

@@ -4,12 +4,19 @@ export function recoveryCopy(accountName: string, recoveryKey: string): string {
 }
 
 /** A single-line field drops the line break, so the name is what stands before the key. */
-const COPY = /^(.*\S)\s*((?:[0-9a-f]{8}-){7}[0-9a-f]{8})$/is;
+const COPY = /^(.*?)\s*((?:[0-9a-f]{8}-){7}[0-9a-f]{8})$/is;
+/** Ends the words before the key in a note of the person's own, such as "Recovery key:". */
+const LABEL = /(?:\bkey\W*|:)$/i;
 
-/** The name and key of a copy that was pasted as a whole; null for any other text. */
-export function readRecoveryCopy(
-  text: string,
-): { readonly accountName: string; readonly recoveryKey: string } | null {
-  const [, accountName, recoveryKey] = COPY.exec(text.trim()) ?? [];
-  return accountName && recoveryKey ? { accountName, recoveryKey } : null;
+export interface RecoveryCopy {
+  /** Null if the text holds only the key. */
+  readonly accountName: string | null;
+  readonly recoveryKey: string;
+}
+
+/** Reads a text that was pasted as a whole, into whichever field. Null unless it ends with a recovery key. */
+export function readRecoveryCopy(text: string): RecoveryCopy | null {
+  const [, before, recoveryKey] = COPY.exec(text.trim()) ?? [];
+  if (!recoveryKey) return null;
+  return { accountName: before && !LABEL.test(before) ? before : null, recoveryKey };
 }

@@ -38,6 +38,14 @@ export function AuthV3RecoverStep({
 }: AuthV3RecoverStepProps): ReactElement {
   const canRecover = !busy && accountName.trim() !== "" && recoveryKey.trim() !== "";
   const submit = canRecover ? onRecover : undefined;
+
+  function take(text: string, onText: (text: string) => void): void {
+    const copy = readRecoveryCopy(text);
+    if (copy?.accountName) onAccountName(copy.accountName);
+    if (copy) onRecoveryKey(copy.recoveryKey);
+    else onText(text);
+  }
+
   return (
     <View>
       <AuthPageHeader
@@ -52,7 +60,7 @@ export function AuthV3RecoverStep({
           autoCapitalize="none"
           autoCorrect={false}
           value={accountName}
-          onChangeText={onAccountName}
+          onChangeText={(text) => take(text, onAccountName)}
           onSubmitEditing={submit}
           testID="authv3-recover-account-name-input"
         />
@@ -64,11 +72,7 @@ export function AuthV3RecoverStep({
           autoCorrect={false}
           autoComplete="off"
           value={recoveryKey}
-          onChangeText={(text) => {
-            const copy = readRecoveryCopy(text);
-            if (copy) onAccountName(copy.accountName);
-            onRecoveryKey(copy?.recoveryKey ?? text);
-          }}
+          onChangeText={(text) => take(text, onRecoveryKey)}
           onSubmitEditing={submit}
           testID="authv3-recover-key-input"
         />
