@@ -2,10 +2,12 @@ import type { ReactElement } from "react";
 import { ConnectAccountForm } from "../pairing/connectAccountForm";
 import type { PairingChannel } from "../pairing/pairingProgress";
 import { CreateAccountForm } from "./createAccountForm";
-import { RecoverAccountForm } from "./recoverAccountForm";
+import { RecoverAccountForm, type RecoverAccountFormProps } from "./recoverAccountForm";
 import type { NewProfileHandlers } from "./setupAttempts";
 
-export interface AccountSetupFormProps extends NewProfileHandlers {
+export interface AccountSetupFormProps
+  extends NewProfileHandlers,
+    Pick<RecoverAccountFormProps, "locked"> {
   readonly mode: "create" | "recover" | "connect";
   /** Create the new account on the phone's own target. */
   readonly createOnPhone?: boolean;

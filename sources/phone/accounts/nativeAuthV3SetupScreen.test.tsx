@@ -209,7 +209,8 @@ describe("a PIN", () => {
     expect(await vault.listProfiles()).toEqual([]);
   });
 
-  test("that is forgotten gives way to the recovery key, and to nothing else", async () => {
+  /** Stores Ada's account, which has a PIN. Returns its recovery key. */
+  async function storeRecoverableAccount(): Promise<string> {
     const server = createAccountServer();
     vi.stubGlobal("fetch", async (address: string, init?: RequestInit) =>
       server.fetch?.(new Request(address, init)),
@@ -221,13 +222,19 @@ describe("a PIN", () => {
     });
     await vault.createProfile(profile);
     vault.lock();
+    return recoveryKey;
+  }
+
+  async function recover(key: string): Promise<void> {
+    fireEvent.change(screen.getByLabelText("Recovery key"), { target: { value: key } });
+    await press("Recover account");
+  }
+
+  test("that is forgotten gives way to the recovery key, and to nothing else", async () => {
+    const recoveryKey = await storeRecoverableAccount();
     const { onUnlocked } = openScreen();
     await press("Forgot your PIN?");
     await press("Use recovery key");
-    const recover = async (key: string): Promise<void> => {
-      fireEvent.change(screen.getByLabelText("Recovery key"), { target: { value: key } });
-      await press("Recover account");
-    };
     await recover("0".repeat(64));
     await screen.findByTestId("authv3-error");
     expect(await vault.listProfiles()).toMatchObject([{ protection: "pin" }]);
@@ -238,6 +245,23 @@ describe("a PIN", () => {
     const [{ profileId } = { profileId: "" }] = await vault.listProfiles();
     vault.lock();
     await vault.unlock({ profileId });
+  });
+
+  test("that is forgotten gives way to the recovery key also beside another account", async () => {
+    const recoveryKey = await storeRecoverableAccount();
+    await storeAccount("grace", PIN);
+    const { onUnlocked } = openScreen();
+    await press("Ada");
+    await press("Recover an account");
+    await press("Back");
+    await press("Recover an account");
+    // The form begins with the name and the server of the chosen account.
+    await recover(recoveryKey);
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(await vault.listProfiles()).toMatchObject([
+      { accountName: "Ada", protection: "device" },
+      { accountName: "grace", protection: "pin" },
+    ]);
   });
 
   test("sets up biometric unlock among several accounts", async () => {

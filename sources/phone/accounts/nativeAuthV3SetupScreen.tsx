@@ -201,8 +201,8 @@ interface SetupFormProps {
 }
 
 function SetupForm(form: SetupFormProps): ReactElement {
-  const { screen, state, error } = form;
-  const { mode, createOnPhone, isRecoveryKeyPending } = state;
+  const { screen, state, profiles, error } = form;
+  const { mode, selectedProfile, createOnPhone, isRecoveryKeyPending } = state;
   if (mode === "create") {
     return (
       <AccountSetupForm
@@ -229,7 +229,8 @@ function SetupForm(form: SetupFormProps): ReactElement {
       <AccountSetupForm
         {...newProfileHandlers(screen)}
         mode="recover"
-        onCancel={() => screen.change({ mode: "welcome" })}
+        locked={selectedProfile?.protection === "pin" ? selectedProfile : undefined}
+        onCancel={() => screen.change({ mode: profiles.length > 0 ? "choose" : "welcome" })}
       />
     );
   }

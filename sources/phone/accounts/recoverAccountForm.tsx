@@ -10,8 +10,8 @@ import { type ReactElement, useState } from "react";
 import { type NewProfileHandlers, openRecoveredProfile, useSetupAttempts } from "./setupAttempts";
 
 export interface RecoverAccountFormProps extends NewProfileHandlers {
-  /** The stored profile whose PIN is forgotten. */
-  readonly locked?: Pick<AccountProfileHeader, "accountName" | "serverUrl">;
+  /** The stored profile whose PIN may be forgotten. */
+  readonly locked?: Pick<AccountProfileHeader, "accountName" | "serverUrl"> | undefined;
   readonly onCancel: () => void;
 }
 

@@ -119,6 +119,14 @@ function AccountActions({
           screen.change({ mode: "connect" });
         }}
       />
+      <LinkButton
+        label="Recover an account"
+        disabled={busy}
+        onPress={() => {
+          clearRunHereIntent(screen);
+          screen.change({ mode: "recover" });
+        }}
+      />
       {canRemove && selectedProfile && (
         <RemoveAction screen={screen} state={state} profile={selectedProfile} />
       )}
