@@ -31,6 +31,7 @@ import {
   readCreatedAccount,
 } from "./browserAccountRequests";
 import { discoverAuthV3Capabilities } from "./capabilityDiscovery";
+import { limitRequests } from "./requestLimit";
 
 export interface AuthV3AccountOptions extends BrowserAccountOptions {
   readonly serverUrl: string;
@@ -47,7 +48,8 @@ export async function createAuthV3Account(
   options: AuthV3AccountOptions,
 ): Promise<RecoverableAccountResult> {
   await cryptoReady();
-  const { agent, protection, fetchImpl = accountFetch } = options;
+  const { agent, protection } = options;
+  const fetchImpl = limitRequests(options.fetchImpl ?? accountFetch);
   const serverUrl = normalizeAccountServerUrl(options.serverUrl);
   const accountName = required(options.accountName, "Account name");
   const { serverIdentity } = await discoverAuthV3Capabilities(serverUrl, fetchImpl);
@@ -123,7 +125,8 @@ export async function recoverAuthV3Account(
   options: AuthV3RecoveryOptions,
 ): Promise<RecoverableAccountResult> {
   await cryptoReady();
-  const { agent, protection, fetchImpl = accountFetch } = options;
+  const { agent, protection } = options;
+  const fetchImpl = limitRequests(options.fetchImpl ?? accountFetch);
   const serverUrl = normalizeAccountServerUrl(options.serverUrl);
   const accountName = required(options.accountName, "Account name");
   const recoverySeed = parseRecoveryKey(options.recoveryKey);

@@ -35,6 +35,7 @@ import {
 } from "./browserAccountRequests";
 import { parseAnswerBody } from "./capabilities";
 import { discoverAuthV3Capabilities } from "./capabilityDiscovery";
+import { limitRequests } from "./requestLimit";
 
 const POLL_MS = 800;
 const CLAIM_LIFETIME_MS = 120_000;
@@ -44,6 +45,8 @@ export interface DeviceConnectionOptions extends BrowserAccountOptions {
   readonly pairing: DevicePairingOobPayload;
   /** Another address of the account server that made the offer. */
   readonly serverUrl?: string;
+  /** Gives up the connection, also while it waits for the approval. */
+  readonly signal?: AbortSignal;
   /** Receives the code that the user compares with the one on the computer. */
   readonly onVerificationZoda?: ((verificationZoda: string) => void) | undefined;
   /**
@@ -63,7 +66,8 @@ export async function connectAuthV3Device(
   options: DeviceConnectionOptions,
 ): Promise<AuthV3AccountResult> {
   await cryptoReady();
-  const { pairing, agent, protection, fetchImpl = accountFetch } = options;
+  const { pairing, agent, protection, signal } = options;
+  const fetchImpl = limitRequests(options.fetchImpl ?? accountFetch, signal);
   const serverUrl = normalizeAccountServerUrl(options.serverUrl ?? pairing.serverUrl);
   // A relay has its own name for the offer, and forwards nothing but the claim.
   const isRelayed = RELAY_SESSION_URL.test(pairing.serverUrl);

@@ -33,6 +33,7 @@ import {
 import { type AccountProfileSecrets, required } from "../vault/profileRecords";
 import type { NewAccountProfile } from "../vault/profileVault";
 import { discoverServerCapabilities } from "./capabilities";
+import { limitRequests } from "./requestLimit";
 import { normalizeServerUrl } from "./serverUrlPolicy";
 
 export interface NativeAuthV3AccountOptions
@@ -61,7 +62,7 @@ export async function createNativeAuthV3Account(
   options: NativeAuthV3AccountOptions,
 ): Promise<NativeAuthV3AccountResult> {
   await cryptoReady();
-  const { fetchImpl = fetch } = options;
+  const fetchImpl = limitRequests(options.fetchImpl ?? fetch);
   const serverUrl = normalizeServerUrl(options.serverUrl);
   const { serverIdentity } = await discoverServerCapabilities(serverUrl, fetchImpl);
   const accountName = required(options.accountName, "Account name");
@@ -124,7 +125,7 @@ export async function recoverNativeAuthV3Account(
   options: NativeAuthV3AccountOptions & { readonly recoveryKey: string },
 ): Promise<NativeAuthV3AccountResult> {
   await cryptoReady();
-  const { fetchImpl = fetch } = options;
+  const fetchImpl = limitRequests(options.fetchImpl ?? fetch);
   const serverUrl = normalizeServerUrl(options.serverUrl);
   const accountName = required(options.accountName, "Account name");
   const recoverySeed = parseRecoveryKey(options.recoveryKey);

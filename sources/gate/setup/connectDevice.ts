@@ -1,6 +1,5 @@
 /** Joins this device to an account that is open elsewhere: by cloud code, on Wi-Fi, or in development. */
 import { shouldClearCloudPairingZoda } from "@zanvo/zoda/accountScreens/pairingCode";
-import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
 import {
   connectAuthV3Device,
   type DeviceConnectionOptions,
@@ -18,7 +17,7 @@ import {
 } from "@zanvo/zoda/pairing/devicePairingOffer";
 import { discoverLanPairingPayload } from "@zanvo/zoda/pairing/lanPairing";
 import { pairingErrorMessage } from "@zanvo/zoda/pairing/pairingErrors";
-import { devTestPairingEnabled, messageOf } from "../authGateFailure";
+import { devTestPairingEnabled } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
 import { assertPageServer } from "./pageServer";
@@ -56,14 +55,10 @@ export async function pairLocalDevelopmentServer(session: GateSession): Promise<
   await whileConnecting(session, async (abandoned) => {
     store.startWorking();
     store.setNotice("Pairing this device with the local development account…");
-    try {
-      const offer = await startDevelopmentPairing(serverUrl);
-      await connectDevice(session, offer, abandoned, ({ approvalVerificationZoda }) =>
-        approveDevelopmentPairing(serverUrl, offer.pairingId, approvalVerificationZoda),
-      );
-    } catch (error) {
-      store.showWithError("connecting", messageOf(error));
-    }
+    const offer = await startDevelopmentPairing(serverUrl);
+    await connectDevice(session, offer, abandoned, ({ approvalVerificationZoda }) =>
+      approveDevelopmentPairing(serverUrl, offer.pairingId, approvalVerificationZoda),
+    );
   });
 }
 
@@ -120,7 +115,7 @@ async function connectDevice(
       serverUrl: session.expectedServerUrl,
       ...chosenProtection(store.state.form),
       agent,
-      fetchImpl: (target, init) => accountFetch(target, { ...init, signal: abandoned }),
+      signal: abandoned,
       onVerificationZoda: (code) => store.showVerificationCode(code),
       onPairingClaimed,
     });

@@ -2,8 +2,10 @@
  * A stored account opens only at the address that this page uses, so no account is made or paired for
  * another one.
  */
+import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
 import { normalizeAccountServerUrl } from "@zanvo/zoda/authV3/account/browserAccountRequests";
 import { discoverAuthV3Capabilities } from "@zanvo/zoda/authV3/account/capabilityDiscovery";
+import { limitRequests } from "@zanvo/zoda/authV3/account/requestLimit";
 import { RELAY_SESSION_URL } from "@zanvo/zoda/pairing/pairingRelayAddress";
 import { displayServerUrl } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
@@ -13,7 +15,7 @@ import { profileMatchesServer } from "../initialProfileRoute";
 export async function pageServerUrl(session: GateSession, typed: string): Promise<string> {
   const serverUrl = normalizeAccountServerUrl(typed);
   if (!profileMatchesServer({ serverUrl }, session.expectedServerUrl)) {
-    const { serverIdentity } = await discoverAuthV3Capabilities(serverUrl);
+    const serverIdentity = await fetchIdentity(serverUrl);
     await assertPageServer(session, { serverUrl, serverIdentity });
   }
   return session.expectedServerUrl;
@@ -24,10 +26,14 @@ export async function assertPageServer(
   { serverUrl, serverIdentity }: { readonly serverUrl: string; readonly serverIdentity: string },
   signal?: AbortSignal,
 ): Promise<void> {
-  const own = await discoverAuthV3Capabilities(expectedServerUrl, undefined, undefined, { signal });
-  if (own.serverIdentity === serverIdentity) return;
+  if ((await fetchIdentity(expectedServerUrl, signal)) === serverIdentity) return;
   const address = RELAY_SESSION_URL.test(serverUrl) ? "its own page" : displayServerUrl(serverUrl);
   throw new Error(
     `Open ${address} to use this account. It belongs to another server than this page (the server identity differs).`,
   );
+}
+
+async function fetchIdentity(serverUrl: string, signal?: AbortSignal): Promise<string> {
+  const limitedFetch = limitRequests(accountFetch, signal);
+  return (await discoverAuthV3Capabilities(serverUrl, limitedFetch)).serverIdentity;
 }

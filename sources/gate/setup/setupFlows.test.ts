@@ -1,5 +1,5 @@
 import { newProfile } from "@zanvo/zoda/browserVault/testing/testProfiles";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { createPairingRelay } from "../../../dev/platform/pairingRelay";
 import { lockOpenAccount } from "../accountTransitions";
 import { unlockProfile } from "../profileUnlock";
@@ -124,6 +124,25 @@ describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKin
     await pair();
     expect(window.state.view).toBe("ready");
   }, 30_000);
+});
+
+test.each([
+  ["creating", createAccount, "/v3/auth/accounts"],
+  ["recovering", recoverAccount, "/v3/auth/recovery/challenges"],
+] as const)("%s an account ends although a response is lost", async (view, setUp, path) => {
+  const device = await testDevice();
+  const window = await device.openWindow();
+  const form = { accountName: "Ada", recoverName: "Ada", recoveryKey: "0".repeat(64) };
+  window.fill(view, form);
+  device.loseResponses(path);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const attempt = setUp(window.session);
+  await vi.waitUntil(() => device.requests.includes(path));
+  await vi.advanceTimersByTimeAsync(30_000);
+  await attempt;
+  expect(window.state).toMatchObject({ view, error: expect.stringMatching(/^Could not connect/) });
+  expect(window.state.form).toMatchObject(view === "creating" ? { accountName: "Ada" } : form);
 });
 
 test("a typed server that does not respond is named in the error", async () => {

@@ -1,4 +1,5 @@
 /** The steps that all setup flows share once the server has accepted this device. */
+import { isTimeoutLikeError } from "@zanvo/zoda/accountAgent/agentErrors";
 import { snapshotKeepsAccount } from "@zanvo/zoda/accountAgent/requestAuthority";
 import type { AccountLockReason } from "@zanvo/zoda/accountAgent/workerProtocol";
 import { findAccount } from "@zanvo/zoda/browserVault/profileRules";
@@ -79,5 +80,7 @@ export async function openNewlyStored(
 /** The availability overlay does not watch a typed server address, so this names one that is down. */
 export function setupErrorText(failure: unknown, serverUrl: string): string {
   if (isPasskeyPromptDismissed(failure)) return "Passkey creation was cancelled.";
-  return isServerUnavailableError(failure) ? serverUnavailableText(serverUrl) : messageOf(failure);
+  return isServerUnavailableError(failure) || isTimeoutLikeError(failure)
+    ? serverUnavailableText(serverUrl)
+    : messageOf(failure);
 }

@@ -69,6 +69,17 @@ export async function testDevice(vaultKind: "per-browser" | "shared" = "per-brow
   return {
     accounts,
     services,
+    /** The server takes the requests whose path ends like this, and never responds to them. */
+    loseResponses(path: string): void {
+      services.unshift({
+        fetch: ({ url, signal }) =>
+          new URL(url).pathname.endsWith(path)
+            ? new Promise<never>((_resolve, reject) => {
+                signal.addEventListener("abort", () => reject(signal.reason));
+              })
+            : null,
+      });
+    },
     requests,
     vault,
     workers,

@@ -191,6 +191,31 @@ describe("recovering an account", () => {
   });
 });
 
+test.each([
+  ["create", "authv3-account-name-input", "Create account"],
+  ["recover", "authv3-recover-account-name-input", "Recover account"],
+] as const)("the form to %s survives a lost response", async (mode, nameField, action) => {
+  const lose = vi.fn(
+    (_url: string, { signal }: RequestInit) =>
+      new Promise((_resolve, reject) => {
+        signal?.addEventListener("abort", () => reject(new DOMException("Aborted", "AbortError")));
+      }),
+  );
+  vi.stubGlobal("fetch", lose);
+  open({ mode });
+  typeServerUrl("https://zanvo.example");
+  type(nameField, "Ada");
+  if (mode === "recover") type("authv3-recover-key-input", "0".repeat(64));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  press(action);
+  await vi.waitUntil(() => lose.mock.calls.length > 0);
+  await act(() => vi.advanceTimersByTimeAsync(30_000));
+  vi.useRealTimers();
+  await screen.findByText(/^Couldn’t connect\./);
+  expect(screen.getByTestId(nameField)).toHaveProperty("value", "Ada");
+  expect(screen.getByRole("button", { name: action })).toHaveProperty("disabled", false);
+});
+
 const offer = {
   serverUrl: "https://pairing.zanvo.example",
   serverIdentity: "server",
