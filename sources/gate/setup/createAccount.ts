@@ -63,7 +63,8 @@ export async function finishAccountSetup(session: GateSession): Promise<void> {
   store.editForm({ recoveryWarningOpen: false });
   startSetup(session);
   try {
-    let header = newAccount.stored;
+    // Another tab may have removed the profile since, or the browser's data were cleared.
+    let header = newAccount.stored && (await findStoredProfile(session, newAccount.profile));
     let unlocked: UnlockedBrowserProfile | undefined;
     if (!header) {
       unlocked = await storeNewAccount(session, newAccount);

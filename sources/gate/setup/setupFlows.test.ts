@@ -60,6 +60,20 @@ describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKin
     expect(device.requests.filter((path) => path === "/v3/auth/accounts")).toHaveLength(1);
   });
 
+  test("a profile that another window has removed is stored anew with its recovery key", async () => {
+    const device = await testDevice(vaultKind);
+    const window = await device.openWindow();
+    window.fill("creating", { accountName: "Ada" });
+    await createAccount(window.session);
+    await device.vault.removeProfile(window.profile("Ada").profileId);
+    window.gate.store.editForm({ acknowledged: true });
+    await finishAccountSetup(window.session);
+    expect(window.state).toMatchObject({
+      view: "ready",
+      profiles: [{ accountName: "Ada", recoveryConfirmedAt: expect.any(Number) }],
+    });
+  });
+
   test("recovery replaces a profile whose PIN is forgotten, and the account stays open", async () => {
     const device = await testDevice(vaultKind);
     const window = await device.openWindow();
