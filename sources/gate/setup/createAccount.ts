@@ -15,8 +15,10 @@ import {
 
 export async function createAccount(session: GateSession): Promise<void> {
   const { store, vault, agent } = session;
-  const { view, form } = store.state;
-  if (view !== "creating") return;
+  if (store.state.view !== "creating") return;
+  // Offers a name again if the person has left the field empty.
+  store.show("creating");
+  const { form } = store.state;
   const { protection, pin } = chosenProtection(form);
   try {
     // Once the server has made the account, a refused PIN is much harder to take back.

@@ -159,6 +159,15 @@ test.each([
   expect(window.state.form).toMatchObject(view === "creating" ? { accountName: "Ada" } : form);
 });
 
+test("an account without a typed name takes an offered one", async () => {
+  const window = await (await testDevice()).openWindow();
+  await window.createAccount(" ");
+  expect(window.state).toMatchObject({
+    view: "ready",
+    profiles: [{ accountName: expect.stringMatching(/^\w+$/) }],
+  });
+});
+
 test("a typed server that does not respond is named in the error", async () => {
   const device = await testDevice();
   const window = await device.openWindow();

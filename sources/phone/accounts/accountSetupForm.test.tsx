@@ -134,6 +134,13 @@ describe("creating an account", () => {
     },
   );
 
+  test("without a typed name takes the offered one", async () => {
+    open({ mode: "create" });
+    const { value } = screen.getByTestId("authv3-account-name-input") as HTMLInputElement;
+    await createAccount(" ");
+    expect(screen.getByText(new RegExp(`account name “${value}”`))).toBeTruthy();
+  });
+
   test("keeps the recovery key on screen if the vault fails", async () => {
     open({ mode: "create" });
     const key = await createAccount("Ada");

@@ -45,7 +45,8 @@ export function CreateAccountForm({
   const { busy, error, start, end } = useSetupAttempts();
   useStepBack(onCancel);
   const [configuredUrl, setConfiguredUrl] = useState(readConfiguredStandaloneServerUrl);
-  const [accountName, setAccountName] = useState(randomAccountName);
+  const [offeredName] = useState(randomAccountName);
+  const [accountName, setAccountName] = useState(offeredName);
   const [protection, setProtection] = useState<ProfileProtection>("device");
   const [pin, setPin] = useState("");
   const [advancedOpen, setAdvancedOpen] = useState(false);
@@ -63,7 +64,7 @@ export function CreateAccountForm({
         ...(isOnPhone
           ? onPhoneAccountTargetConfig()
           : { serverUrl, transportPreference: "webrtc" }),
-        accountName,
+        accountName: accountName.trim() || offeredName,
         protection,
         pin,
         fetchImpl: async (address, init) => {
