@@ -20,7 +20,6 @@ import { leaveStartingSession, onScreenOpened, useOpenSessionId } from "./naviga
 import { SessionList } from "./sessions/sessionList";
 import { SessionScreen } from "./sessions/sessionScreen";
 import { useOpenStart } from "./sessions/sessionStarts";
-import { useCrashChecks } from "./sessions/useCrashChecks";
 import { useSessionRefreshOnPhone } from "./sessions/useSessionRefreshOnPhone";
 import { useSessionRemoval } from "./sessions/useSessionRemoval";
 import { useFocusRecovery } from "./useFocusRecovery";
@@ -42,7 +41,6 @@ export function AppLayout(): ReactElement {
   const showsSession = !activityCoversSession && (isWide || openId !== undefined);
   const showsList = isWide || (!showsSession && !showsActivity);
   useSessionRefreshOnPhone(sessionId, showsList);
-  useCrashChecks();
   const listOffset = useRef(0);
   const sidePane = { borderColor: border };
   const activityPane: ViewProps & RefAttributes<View> = {

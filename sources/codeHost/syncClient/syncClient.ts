@@ -39,6 +39,7 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
     patches,
     cache,
     loader,
+    liveness,
     queue,
     notifications,
     activity,

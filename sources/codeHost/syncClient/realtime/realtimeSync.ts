@@ -5,7 +5,9 @@ import type { SessionInventory } from "../sessions/sessionInventory";
 import type { SessionPatches } from "../sessions/sessionPatches";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
+import type { TurnLiveness } from "../transcripts/turnLiveness";
 import type { ActivityUpdates } from "./activityUpdates";
+import { CrashChecks } from "./crashChecks";
 import { RESYNC_FAILED, ReconnectResync } from "./reconnectResync";
 import type { SessionNotifications } from "./sessionNotifications";
 import { handleStreamUpdate } from "./streamUpdates";
@@ -17,6 +19,7 @@ interface RealtimeComponents {
   readonly patches: SessionPatches;
   readonly cache: TranscriptCache;
   readonly loader: TranscriptLoader;
+  readonly liveness: TurnLiveness;
   readonly queue: MessageQueue;
   readonly notifications: SessionNotifications;
   readonly activity: ActivityUpdates;
@@ -27,6 +30,7 @@ interface RealtimeComponents {
 export class RealtimeSync {
   private readonly connection: UpdateConnection;
   private readonly resync: ReconnectResync;
+  private readonly crashChecks: CrashChecks;
 
   constructor(private readonly components: RealtimeComponents) {
     const { core } = components;
@@ -42,14 +46,17 @@ export class RealtimeSync {
         ),
     });
     this.resync = new ReconnectResync(components, () => this.connection.watchOwner());
+    this.crashChecks = new CrashChecks(components);
   }
 
   ensureUpdateTransport(): Promise<void> {
+    this.crashChecks.start();
     return this.connection.ensureUpdateTransport();
   }
 
   stopUpdateTransport(): void {
     this.connection.stopUpdateTransport();
+    this.crashChecks.stop();
     this.resync.reset();
   }
 

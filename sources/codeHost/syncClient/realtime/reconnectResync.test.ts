@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { seal } from "../testing/scriptedServer";
 import {
   advance,
@@ -44,7 +44,7 @@ test.each([
   const { client, server, hub } = await startTestSyncClient();
   server.append(SESSION, userText("question"));
   await client.loadMessages(SESSION);
-  await advance(turn.age);
+  vi.setSystemTime(Date.now() + turn.age);
   if (turn.streaming)
     await hub.ephemeral({ type: "stream", id: SESSION, c: seal({ text: "x", seq: 1 }) });
   server.requests.length = 0;

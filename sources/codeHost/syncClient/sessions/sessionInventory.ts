@@ -38,7 +38,7 @@ export class SessionInventory {
     private readonly core: SyncClientCore,
     private readonly cache: TranscriptCache,
     private readonly loader: TranscriptLoader,
-    liveness: TurnLiveness,
+    private readonly liveness: TurnLiveness,
     private readonly queue: MessageQueue,
     private readonly ensureUpdateTransport: () => Promise<void>,
   ) {
@@ -198,12 +198,15 @@ export class SessionInventory {
     context: ReadContext,
     { startedAt }: SessionReader,
   ): void {
-    const { core, cache } = this;
+    const { core, cache, liveness } = this;
+    const isOpening = this.sessionInventoryOwner === null;
     for (const sessionId of cache.knownSessions()) {
       if (!core.session(sessionId)) cache.releaseSession(sessionId);
     }
     for (const { id, lastMessages } of wires) {
-      if (!core.session(id)) continue;
+      const session = core.session(id);
+      if (!session) continue;
+      if (isOpening) liveness.noteLongSilence(session);
       if (!core.sessionKey(id)) this.loader.markUnreadable(id);
       else if (cache.lagsBehind(id, lastMessages.at(-1)?.seq ?? 0))
         cache.pendingMessageLoads.add(id);
@@ -215,6 +218,7 @@ export class SessionInventory {
             hydration,
           );
       }
+      liveness.maybeForceCloseOrphanedTurn(id);
     }
   }
 

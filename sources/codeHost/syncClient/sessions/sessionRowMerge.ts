@@ -16,8 +16,10 @@ export class SessionRowMerge {
 
   rowsToApply(sessions: readonly Session[]): SessionRow[] {
     this.discardEarlyTranscripts(sessions);
-    for (const { id, activeAt } of sessions) {
-      if (activeAt > (this.core.session(id)?.activeAt ?? 0)) this.liveness.noteRunnerActivity(id);
+    for (const { id, activeAt, lastMessageAt } of sessions) {
+      const held = this.core.session(id);
+      if (activeAt > (held?.activeAt ?? 0)) this.liveness.noteRunnerActivity(id);
+      if ((lastMessageAt ?? 0) > (held?.lastMessageAt ?? 0)) this.liveness.noteNewRows(id);
     }
     return sessions.map((session) => this.preserveTranscriptState(session));
   }
@@ -37,25 +39,31 @@ export class SessionRowMerge {
   }
 
   /**
-   * A loaded transcript has put its usage and the outcome of its turn into the record, and its command
-   * runtime and provider status into the metadata. A server row lacks them.
+   * A loaded transcript has put its usage into the record, and its command runtime and provider status
+   * into the metadata. A server row lacks them.
    */
   private preserveTranscriptState(session: Session): SessionRow {
-    const row = this.preserveCurrentSessionPreview(session);
+    const preview = this.preserveCurrentSessionPreview(session);
     const held = this.core.session(session.id);
-    if (!held || !this.cache.isLoaded(session.id)) return row;
-    const { metadata, metadataVersion, latestUsage, attention } = held;
-    const hasGivenUp = this.liveness.hasGivenUp(row.id);
-    // Without events, only the row tells that an agent works again.
-    const isFailureOver =
-      attention === "error" && row.thinking && !hasOpenTurn(held) && !hasGivenUp;
+    if (!held) return preview;
+    const row = { ...preview, ...this.knownTurn(session, held) };
+    if (!this.cache.isLoaded(session.id)) return row;
+    const { metadata, metadataVersion, latestUsage } = held;
     return {
       ...row,
-      ...(attention && !row.attention && !isFailureOver && { attention }),
       ...(latestUsage && { latestUsage }),
-      ...(hasGivenUp && NO_OPEN_TURN),
       ...(metadata && metadataVersion === session.metadataVersion && { metadata }),
     };
+  }
+
+  /** What this client knows about the session's turn, and the server's row does not. */
+  private knownTurn({ id, attention, thinking }: Session, held: Session): Partial<Session> {
+    const { cache, liveness } = this;
+    const outcome = attention || !held.attention ? {} : { attention: held.attention };
+    if (liveness.hasGivenUp(id)) return { ...outcome, ...NO_OPEN_TURN };
+    // Without events, only the row tells that an agent works again.
+    const isFailureOver = held.attention === "error" && thinking && !hasOpenTurn(held);
+    return cache.isLoaded(id) && !isFailureOver ? outcome : {};
   }
 
   /** Keeps a newer preview in the store, and a loaded transcript's word on a stopped turn. */

@@ -177,14 +177,8 @@ export class TranscriptCache {
         sessionId === currentSessionId ||
         this.loadingMessages.has(sessionId) ||
         this.visibleTranscriptSessions.has(sessionId);
-      if (!isInUse && !this.isStillThinking(sessionId)) this.releaseSession(sessionId);
+      if (!isInUse && !this.core.session(sessionId)?.thinking) this.releaseSession(sessionId);
     }
-  }
-
-  private isStillThinking(sessionId: string): boolean {
-    if (!this.core.session(sessionId)?.thinking) return false;
-    this.liveness.maybeForceCloseOrphanedTurn(sessionId);
-    return this.core.session(sessionId)?.thinking === true;
   }
 }
 

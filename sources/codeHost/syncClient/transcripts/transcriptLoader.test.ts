@@ -154,8 +154,9 @@ test.each([
   { heardAgo: 40_000, expected: { thinking: false, attention: "error" } },
   { heardAgo: 10_000, expected: { thinking: true, attention: null } },
 ])("a turn without progress for 61 s whose runner was heard $heardAgo ms ago", async (turn) => {
-  const { client, server, hub, session } = await startTestSyncClient();
+  const { client, server, hub, session } = await startTestSyncClient({ activeAt: 0 });
   server.append(SESSION, userText("question"));
+  server.changeSession(SESSION, { activeAt: 1, thinking: true });
   await client.loadMessages(SESSION);
   await advance(61_000 - turn.heardAgo);
   // The server's clock is far behind ours, which must not make the runner look silent.

@@ -1,9 +1,6 @@
 import type { DecryptedSessionMessage, SessionEncryption } from "@zanvo/sync";
-import { asRecord } from "@zanvo/zoda/lib/records";
-import { timestampOr } from "@zanvo/zoda/lib/time";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
-import { sessionPath } from "@zanvo/zoda/server/apiPaths";
 import type { SyncClientCore } from "../clientCore";
 import type { SessionNotifications } from "../realtime/sessionNotifications";
 import { sameZodaTurnReceipts } from "../receipts/receiptRows";
@@ -95,8 +92,6 @@ export class TranscriptPass {
       sameDecryptedMessageProjection(verified.messages, held.decryptedMessages) &&
       sameZodaTurnReceipts(verified.receipts, held.zodaTurnReceipts);
     if (isUnchanged) {
-      if (this.liveness.stalledMs(sessionId) !== null) await this.listenForRunner(load);
-      if (isCancelled("after-activity")) return "cancelled";
       this.markReady(sessionId, held);
       this.results.reconcileTurnState(load, held);
     } else {
@@ -104,16 +99,6 @@ export class TranscriptPass {
     }
     trace("hydration applied", { outcome: isUnchanged ? "unchanged" : "updated", messageCount });
     return "loaded";
-  }
-
-  /** This device may have slept, or been offline, while the runner went on reporting its activity. */
-  private async listenForRunner({ sessionId, context }: RunningLoad): Promise<void> {
-    const { core, liveness } = this;
-    const response = asRecord(await core.read(context, sessionPath(sessionId)));
-    const activeAt = timestampOr(asRecord(response.session).activeAt, 0);
-    if (activeAt <= (core.session(sessionId)?.activeAt ?? 0)) return;
-    liveness.noteRunnerActivity(sessionId);
-    core.applySessionUpdates([{ id: sessionId, activeAt }], context);
   }
 
   private markReady(sessionId: string, hydration: MessageHydration): void {
@@ -157,6 +142,7 @@ export class TranscriptPass {
         previous?.maxSeq ?? Number.POSITIVE_INFINITY,
       );
     }
+    if (previous && newestRow) this.liveness.noteNewRows(sessionId);
     this.results.applyTurnState(load, hydration, newestRow?.createdAt);
     logStandaloneSyncDebug("messages loaded", {
       sessionId,

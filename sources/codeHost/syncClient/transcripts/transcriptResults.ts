@@ -54,7 +54,6 @@ export class TranscriptResults {
 
   /** After a load that changed the transcript. `lastMessageAt` is absent when no row was new. */
   applyTurnState(load: RunningLoad, hydration: MessageHydration, lastMessageAt?: number): void {
-    if (lastMessageAt !== undefined) this.liveness.takeUpAgain(load.sessionId);
     const turn = this.readTurn(load, hydration);
     if (!turn) return;
     const { id, thinking } = turn;
@@ -77,13 +76,11 @@ export class TranscriptResults {
     const turn = session && this.readTurn(read, hydration);
     if (turn && session.thinking) {
       const { attention, lastTurnStopped, presence } = turn;
-      if (turn.thinking) liveness.ensureWatch(sessionId);
-      else liveness.closeTurn(sessionId, { attention, lastTurnStopped, presence });
+      if (!turn.thinking) liveness.closeTurn(sessionId, { attention, lastTurnStopped, presence });
     } else if (turn && disagrees(session, turn)) {
       core.applySessionUpdates([{ ...turn, thinking: false, thinkingAt: 0 }], context);
       if (!turn.turnInFlight) liveness.closeTurn(sessionId);
     }
-    liveness.maybeForceCloseOrphanedTurn(sessionId);
   }
 
   /** Null when the session is gone, or a message accepted during the load makes the rows outdated. */
