@@ -86,6 +86,14 @@ test.each([LIST, REFRESH])(
   },
 );
 
+test("a list ends the turn of a session that nobody has opened, if its end was missed", async () => {
+  const { client, hub, session } = await startTestSyncClient({ activeAt: 1 });
+  await hub.ephemeral({ type: "activity", id: SESSION, active: true, thinking: true, activeAt: 1 });
+  expect(session()?.turnInFlight).toBe(true);
+  await client.start();
+  expect(session()).toMatchObject({ thinking: false, turnInFlight: false });
+});
+
 test("a list keeps a newer preview and ends the open turn of an inactive session", async () => {
   const { client, server, store, session } = await startTestSyncClient();
   await client.sendMessage(SESSION, "hello");

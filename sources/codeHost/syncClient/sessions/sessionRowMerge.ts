@@ -61,9 +61,14 @@ export class SessionRowMerge {
     const { cache, liveness } = this;
     const outcome = attention || !held.attention ? {} : { attention: held.attention };
     if (liveness.hasGivenUp(id)) return { ...outcome, ...NO_OPEN_TURN };
-    // Without events, only the row tells that an agent works again.
-    const isFailureOver = held.attention === "error" && thinking && !hasOpenTurn(held);
-    return cache.isLoaded(id) && !isFailureOver ? outcome : {};
+    if (cache.isLoaded(id)) {
+      // Without events, only the row tells that an agent works again.
+      const isFailureOver = held.attention === "error" && thinking && !hasOpenTurn(held);
+      return isFailureOver ? {} : outcome;
+    }
+    // Nor does anything else tell that the turn of a session without a transcript has ended.
+    const isOver = hasOpenTurn(held) && !thinking && !cache.loadingMessages.has(id);
+    return isOver ? NO_OPEN_TURN : {};
   }
 
   /** Keeps a newer preview in the store, and a loaded transcript's word on a stopped turn. */
