@@ -20,7 +20,6 @@ import { type ReactElement, type ReactNode, useEffect, useLayoutEffect } from "r
 import { useActivityCoversSession } from "./activity/useActivityCoversSession";
 import { useAnnouncedQuestions } from "./activity/useAnnouncedQuestions";
 import { useAskInNewSession } from "./activity/useAskInNewSession";
-import { useNotificationRefreshOnPhone } from "./activity/useNotificationRefreshOnPhone";
 import { useReadWithSession } from "./activity/useReadWithSession";
 import { followIncomingLinks } from "./incomingLinks";
 import { useOpenSessionId } from "./navigation";
@@ -48,7 +47,6 @@ export function AccountServices({ authorizedFetch, children }: AccountServicesPr
   useReadWithSession(isSessionCovered ? null : openSessionId);
   useAnnouncedQuestions();
   useAskInNewSession();
-  useNotificationRefreshOnPhone();
   useEffect(() => {
     const unbind = bindBackgroundTaskScope(host);
     void refreshBackgroundTasks();

@@ -40,7 +40,7 @@ export function AppLayout(): ReactElement {
 
   const showsSession = !activityCoversSession && (isWide || openId !== undefined);
   const showsList = isWide || (!showsSession && !showsActivity);
-  useSessionRefreshOnPhone(sessionId, showsList);
+  useSessionRefreshOnPhone(sessionId);
   const listOffset = useRef(0);
   const sidePane = { borderColor: border };
   const activityPane: ViewProps & RefAttributes<View> = {
