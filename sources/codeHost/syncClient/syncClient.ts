@@ -27,7 +27,7 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
   const queue = new MessageQueue(core, loader);
   const outgoing = new OutgoingMessages(core, loader, forgetDeletedSession);
   const sends = new RepeatedSends(core, loader, queue, outgoing);
-  const sessions = new SessionInventory(core, cache, loader, liveness, queue, () =>
+  const sessions = new SessionInventory(core, cache, loader, liveness, queue, notifications, () =>
     realtime.ensureUpdateTransport(),
   );
   const patches = new SessionPatches(core, cache, loader, sessions);

@@ -1,10 +1,14 @@
 import { dropOldest } from "@zanvo/zoda/lib/collections";
 import { nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { normalizeSseNotification } from "@zanvo/zoda/projection/messages/notificationRecords";
+import type { StoreMessagesProjection } from "@zanvo/zoda/projection/messages/storeMessages";
+import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
+import type { Session } from "@zanvo/zoda/records/session";
 import {
   awaitedRequestId,
   type SessionNotification,
 } from "@zanvo/zoda/records/sessionNotification";
+import { deriveSessionActivityStatus } from "@zanvo/zoda/sessionMarks/sessionActivity";
 import type { SyncClientCore } from "../clientCore";
 
 export const MAX_DELIVERED_NOTIFICATION_KEYS = 500;
@@ -14,8 +18,33 @@ const ACCOUNT = "account";
 export class SessionNotifications {
   private readonly deliveredSessionNotifications = new NotificationKeys();
   private readonly dismissedSessionNotifications = new NotificationKeys();
+  /** The row up to which each session's notifications are history, though no event told of them. */
+  private readonly historyEnds = new Map<string, number>();
 
   constructor(private readonly core: SyncClientCore) {}
+
+  /**
+   * Call it whenever the server shows a session's newest row. All is history in a session at rest, and
+   * in all sessions when the account is opened.
+   */
+  noteNewestRow(session: Session, seq: number, isOpening: boolean): void {
+    const { historyEnds } = this;
+    if (isOpening || isAtRest(session)) historyEnds.set(session.id, seq);
+    else if (!historyEnds.has(session.id)) {
+      historyEnds.set(session.id, session.copiedHistoryFence ?? 0);
+    }
+  }
+
+  /** For rows whose notifications have been passed on. */
+  noteRead(sessionId: string, seq: number): void {
+    this.historyEnds.set(sessionId, seq);
+  }
+
+  /** The last row whose notifications are history to who reads the session for the first time. */
+  historyEnd(session: Session | undefined): number {
+    const end = session && !isAtRest(session) ? this.historyEnds.get(session.id) : undefined;
+    return end ?? Number.POSITIVE_INFINITY;
+  }
 
   /**
    * Every load passes all notifications of the transcript, and old keys get forgotten, so only those
@@ -23,10 +52,11 @@ export class SessionNotifications {
    */
   handleTranscriptNotifications(
     sessionId: string,
-    notifications: readonly SessionNotification[],
-    resolvedRequestIds: ReadonlySet<string>,
+    { notifications, messages }: StoreMessagesProjection,
     liveAfterSeq: number,
   ): void {
+    if (!notifications) return;
+    const resolvedRequestIds = readTranscript(messages).settledGateIds();
     for (const live of [true, false]) {
       const part = notifications.filter(({ seq }) => seq > liveAfterSeq === live);
       const open = this.dismissResolvedApprovalNotifications(sessionId, part, resolvedRequestIds);
@@ -78,11 +108,13 @@ export class SessionNotifications {
   forgetSession(sessionId: string): void {
     this.deliveredSessionNotifications.forget(sessionId);
     this.dismissedSessionNotifications.forget(sessionId);
+    this.historyEnds.delete(sessionId);
   }
 
   reset(): void {
     this.deliveredSessionNotifications.clear();
     this.dismissedSessionNotifications.clear();
+    this.historyEnds.clear();
   }
 
   private async deliverToSession(sessionId: string | null, ciphertext: string): Promise<void> {
@@ -104,6 +136,10 @@ export class SessionNotifications {
       this.core.deps.deliverAccountNotification?.(notification),
     );
   }
+}
+
+function isAtRest(session: Session): boolean {
+  return ["idle", "warning"].includes(deriveSessionActivityStatus(session));
 }
 
 /** The keys of the notifications seen last. An owner is a session id or "account". */

@@ -8,6 +8,8 @@ import type { ResourceLoadRequest } from "@zanvo/zoda/records/storeSnapshot";
 import type { SyncClientCore } from "../clientCore";
 import type { MessageQueue } from "../outgoing/messageQueue";
 import { type ReadContext, sameReadContext } from "../readContext";
+import type { SessionNotifications } from "../realtime/sessionNotifications";
+import { readMissedNews } from "../transcripts/missedNews";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
 import { TranscriptResults } from "../transcripts/transcriptResults";
@@ -40,6 +42,7 @@ export class SessionInventory {
     private readonly loader: TranscriptLoader,
     private readonly liveness: TurnLiveness,
     private readonly queue: MessageQueue,
+    private readonly notifications: SessionNotifications,
     private readonly ensureUpdateTransport: () => Promise<void>,
   ) {
     this.merge = new SessionRowMerge(core, cache, liveness);
@@ -145,6 +148,7 @@ export class SessionInventory {
       if (mayWrite()) this.applyList(reader, rows, request);
       if (!mayWrite()) return reader.isCurrent();
       this.reconcileTranscripts(wires, context, reader);
+      this.catchUpOnNews(wires);
 
       await this.ensureUpdateTransport();
       if (!reader.isCurrent()) return false;
@@ -203,13 +207,14 @@ export class SessionInventory {
     for (const sessionId of cache.knownSessions()) {
       if (!core.session(sessionId)) cache.releaseSession(sessionId);
     }
-    for (const { id, lastMessages } of wires) {
+    for (const wire of wires) {
+      const { id } = wire;
       const session = core.session(id);
       if (!session) continue;
+      this.notifications.noteNewestRow(session, newestSeq(wire), isOpening);
       if (isOpening) liveness.noteLongSilence(session);
       if (!core.sessionKey(id)) this.loader.markUnreadable(id);
-      else if (cache.lagsBehind(id, lastMessages.at(-1)?.seq ?? 0))
-        cache.pendingMessageLoads.add(id);
+      else if (cache.lagsBehind(id, newestSeq(wire))) cache.pendingMessageLoads.add(id);
       else {
         const hydration = cache.hydration(id);
         if (hydration)
@@ -219,6 +224,19 @@ export class SessionInventory {
           );
       }
       liveness.maybeForceCloseOrphanedTurn(id);
+    }
+  }
+
+  /** No event arrives during an outage, on a phone, and before the session's key is here. */
+  private catchUpOnNews(wires: readonly SessionWire[]): void {
+    const { core, cache, notifications } = this;
+    for (const wire of wires) {
+      const { id } = wire;
+      const session = core.session(id);
+      if (newestSeq(wire) <= notifications.historyEnd(session)) continue;
+      // The user can answer a request from its notification only if the transcript is loaded.
+      if (session?.attention === "awaiting") cache.pendingMessageLoads.add(id);
+      else if (!cache.isLoaded(id)) readMissedNews(core, notifications, id);
     }
   }
 
@@ -249,6 +267,7 @@ export class SessionInventory {
     core.applySessionRows(this.merge.rowsToApply(current), context);
     if (core.sessionKey(sessionId) && !reader.wasHeld(sessionId)) this.echoes.expect();
     this.reconcileTranscripts(wires, context, reader);
+    if (!reader.wasHeld(sessionId)) this.catchUpOnNews(wires);
     this.readWhatAwaitedKeys();
     return core.session(sessionId) ?? null;
   }
@@ -280,10 +299,12 @@ export class SessionInventory {
     const context = core.captureReadContext();
     if (!core.encryption) return;
     const reader = new SessionReader(core, context, core.encryption);
-    const wires = await reader.fetchList();
-    const sessions = await reader.decryptList(wires.filter(({ id }) => !core.session(id)));
+    const wires = (await reader.fetchList()).filter(({ id }) => !core.session(id));
+    const sessions = await reader.decryptList(wires);
     if (sessions.length === 0 || !reader.isCurrent()) return;
     core.applySessionRows(this.merge.rowsToApply(reader.withoutOutdated(sessions)), context);
+    this.reconcileTranscripts(wires, context, reader);
+    this.catchUpOnNews(wires);
     this.readWhatAwaitedKeys();
   }
 
@@ -291,6 +312,10 @@ export class SessionInventory {
     this.loader.flushPendingMessageLoads();
     this.queue.readUnreadQueues();
   }
+}
+
+function newestSeq({ lastMessages }: SessionWire): number {
+  return lastMessages.at(-1)?.seq ?? 0;
 }
 
 function isNotFound(error: unknown): boolean {

@@ -174,13 +174,15 @@ export class TranscriptLoader {
     throw error;
   }
 
-  /** A failed first load is left to the user, who sees its error in place of the transcript. */
+  /** Who looks at a session whose first load failed sees the error instead, and may try again. */
   private retryReload({ sessionId, context }: RunningLoad, error: unknown): void {
-    const { core } = this;
-    const isShown = (): boolean => core.state.sessionMessages.get(sessionId)?.isLoaded === true;
-    if (!core.isCurrentReadContext(context) || !isShown()) return;
+    const { core, cache } = this;
+    const isLeftToUser = (): boolean =>
+      cache.visibleTranscriptSessions.has(sessionId) &&
+      !core.state.sessionMessages.get(sessionId)?.isLoaded;
+    if (!core.isCurrentReadContext(context) || isLeftToUser()) return;
     core.readRetries.schedule(transcriptSubject(sessionId), error, async () => {
-      if (isShown()) await this.loadMessages(sessionId, { force: true });
+      if (!isLeftToUser()) await this.loadMessages(sessionId, { force: true });
     });
   }
 

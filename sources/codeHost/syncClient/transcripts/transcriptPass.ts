@@ -1,6 +1,5 @@
 import type { DecryptedSessionMessage, SessionEncryption } from "@zanvo/sync";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
-import { readTranscript } from "@zanvo/zoda/projection/turns/readTranscript";
 import type { SyncClientCore } from "../clientCore";
 import type { SessionNotifications } from "../realtime/sessionNotifications";
 import { sameZodaTurnReceipts } from "../receipts/receiptRows";
@@ -111,7 +110,7 @@ export class TranscriptPass {
     { messages: rows, receipts }: ZodaTurnReceiptRecovery,
     newestRow: WireMessageRow | undefined,
   ): void {
-    const { core, cache } = this;
+    const { core, cache, notifications } = this;
     const { sessionId } = load;
     const session = core.session(sessionId);
     const previous = cache.hydration(sessionId);
@@ -134,14 +133,9 @@ export class TranscriptPass {
       ...(reducerState && { reducerState }),
     });
     this.results.applyReportedState(load, built);
-    if (built.notifications) {
-      this.notifications.handleTranscriptNotifications(
-        sessionId,
-        built.notifications,
-        readTranscript(messages).settledGateIds(),
-        previous?.maxSeq ?? Number.POSITIVE_INFINITY,
-      );
-    }
+    const historyEnd = previous?.maxSeq ?? notifications.historyEnd(session);
+    notifications.handleTranscriptNotifications(sessionId, built, historyEnd);
+    notifications.noteRead(sessionId, hydration.maxSeq);
     if (previous && newestRow) this.liveness.noteNewRows(sessionId);
     this.results.applyTurnState(load, hydration, newestRow?.createdAt);
     logStandaloneSyncDebug("messages loaded", {
