@@ -110,6 +110,12 @@ test.each([
   expect(container.textContent).not.toContain("\u202E");
 });
 
+test("a request spells out foreign letters in an address that is written to a file", () => {
+  const { show, container } = openTranscript();
+  show(gateStart(GATE, "znv_write_file", { path: "a", content: "https://х.example" }));
+  expect(container.textContent).toContain("https://<U+0445>.example");
+});
+
 test("a command keeps the order of its arguments in Arabic or Hebrew", () => {
   const { show, container } = openTranscript();
   const input = { command: "cat א > ב" };

@@ -10,7 +10,7 @@ import {
 import { isNativeApproval } from "@zanvo/zoda/agentTools/permission/nativeChoices";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { inWrittenOrder } from "@zanvo/zoda/lib/textDirection";
-import { spellOutHidden, visibleText } from "@zanvo/zoda/lib/visibleText";
+import { spellOutDisguised, visibleText } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
@@ -109,7 +109,7 @@ function draftOf(tool: StoreToolCall, runsNatively: boolean): Draft {
     const title = "Approve this plan?";
     const { plan, ...others } = input;
     return isFilledText(plan) && !hidesText(plan)
-      ? { title, plan: spellOutHidden(plan), fields: readableFields(others) }
+      ? { title, plan: spellOutDisguised(plan), fields: readableFields(others) }
       : { title, fields: readableFields(tool.input) };
   }
   return (
@@ -148,8 +148,8 @@ function editRequest(input: UnknownRecord): Draft | null {
     subject: inWrittenOrder(visibleText(edit.filePath)),
     edits: edits.map(({ oldText, newText, ...others }) => ({
       ...others,
-      oldText: inWrittenOrder(spellOutHidden(oldText)),
-      newText: inWrittenOrder(spellOutHidden(newText)),
+      oldText: inWrittenOrder(spellOutDisguised(oldText)),
+      newText: inWrittenOrder(spellOutDisguised(newText)),
     })),
   };
 }
