@@ -1,4 +1,5 @@
 import { act, render, screen } from "@testing-library/react";
+import { press } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import type { SessionRow } from "@zanvo/zoda/records/session";
@@ -21,12 +22,13 @@ function openList() {
       <SessionList openSessionId={openSessionId} scrollOffset={{ current: 0 }} />
     </ZanvoZodaHostProvider>
   );
-  const { container } = render(list(null));
+  const { container, rerender } = render(list(null));
   const state = () => host.store.getSnapshot();
   return {
     state,
     /** The titles that begin with "Session", from the top. */
     titles: () => container.textContent?.match(/Session [A-Z]/g)?.join(""),
+    open: (id: string) => rerender(list(id)),
     update: (...rows: SessionRow[]) =>
       act(() =>
         state().applySessions(
@@ -45,6 +47,24 @@ test("the last message decides a session's place, but not while its agent works"
   expect(titles()).toBe("Session ASession BSession C");
   update({ id: "C", thinking: false });
   expect(titles()).toBe("Session CSession ASession B");
+});
+
+test("the last row leads to the archived sessions, and opening another session leads back", async () => {
+  const { titles, update, open } = openList();
+  update({ id: "A" });
+  expect(screen.queryByRole("button", { name: "Archived sessions" })).toBeNull();
+  update({ id: "B", archived: true }, { id: "C", archived: true });
+  expect(titles()).toBe("Session A");
+  await press("Archived sessions");
+  expect(titles()).toBe("Session BSession C");
+  open("B");
+  expect(titles()).toBe("Session BSession C");
+  update({ id: "B", archived: false });
+  expect(titles()).toContain("Session A");
+  await press("Archived sessions");
+  expect(titles()).toBe("Session C");
+  await press("Back to sessions");
+  expect(titles()).toContain("Session A");
 });
 
 test("workspaces keep their order, and those with the same title tell their places", async () => {

@@ -1,3 +1,4 @@
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import { measureInWindow } from "@zanvo/zoda/ui/controls/menus/windowPlace";
 import { CONTEXT_MENU_WIDTH, ContextMenu, IconButton } from "@zanvo/zoda/ui/controls/uiKit";
@@ -20,6 +21,12 @@ export function SessionMenu({ session, removal }: SessionMenuProps): ReactElemen
     icon: "archive",
     onPress: () => removal.archive(session),
   };
+  const restore = {
+    id: "restore",
+    label: "Restore",
+    icon: "undo",
+    onPress: () => removal.restore(session),
+  };
   const remove = {
     id: "delete",
     label: "Delete…",
@@ -27,6 +34,8 @@ export function SessionMenu({ session, removal }: SessionMenuProps): ReactElemen
     destructive: true,
     onPress: () => removal.askToDelete(session),
   };
+  // Nobody would notice what an agent does or asks in an archived session.
+  const moves = session.archived ? [restore] : hasOpenTurn(session) ? [] : [archive];
   return (
     <>
       <IconButton
@@ -44,7 +53,7 @@ export function SessionMenu({ session, removal }: SessionMenuProps): ReactElemen
       <ContextMenu
         at={place}
         accessibilityLabel="Session menu"
-        entries={session.archived ? [remove] : [archive, remove]}
+        entries={[...moves, remove]}
         onClose={() => setPlace(null)}
       />
     </>

@@ -76,6 +76,16 @@ test("an archived session is left, and comes back with Undo, also at the second 
   expect(screen.queryByText("“Greeting” was archived.")).toBeNull();
 });
 
+test("a session is archived only while its agent rests, and comes back with Restore", async () => {
+  const { requests, store } = open();
+  act(() => store().applySessions([{ id: "s1", thinking: true }]));
+  await press("Session menu");
+  expect(screen.getAllByRole("menuitem")).toHaveLength(1);
+  act(() => store().applySessions([{ id: "s1", thinking: false, archived: true }]));
+  await press("Restore", "menuitem");
+  expect([requests, store().sessions.get("s1")?.archived]).toEqual([["restore"], false]);
+});
+
 test("a session is deleted only after a question, and stays open when that fails", async () => {
   const { requests } = open(new Error("The server is busy."));
   await choose("Delete…");

@@ -1,4 +1,4 @@
-/** Archives and deletes sessions. What it shows outlives the screen of the session. */
+/** Archives, restores and deletes sessions. What it shows outlives the screen of the session. */
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import { cutText } from "@zanvo/zoda/lib/text";
@@ -14,6 +14,7 @@ import { sessionName } from "./sessionName";
 
 export interface SessionRemoval {
   archive(session: Session): void;
+  restore(session: Session): void;
   askToDelete(session: Session): void;
 }
 
@@ -79,19 +80,24 @@ export function useSessionRemoval(openSessionId: string | null): SessionRemovalV
     }
   }
 
-  async function undo({ id }: Session): Promise<void> {
+  /** Resolves with false after a failure, which it has reported. */
+  async function restore({ id }: Session): Promise<boolean> {
     try {
       await sessions.archiveSession(id, false);
-      setToArchive(null);
-      openSession(id);
+      setToArchive((archived) => (archived?.id === id ? null : archived));
+      return true;
     } catch (error) {
       report(id, false, error);
+      return false;
     }
   }
 
+  async function undo(session: Session): Promise<void> {
+    if (await restore(session)) openSession(session.id);
+  }
+
   return {
-    removal: { archive, askToDelete: setToDelete },
-    // It has no timer: no list shows archived sessions, so this may be the only way back.
+    removal: { archive, restore, askToDelete: setToDelete },
     notice: toArchive && isArchived && (
       <View style={styles.notice}>
         <Toast
