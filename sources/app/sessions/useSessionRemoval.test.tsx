@@ -86,6 +86,14 @@ test("a session is archived only while its agent rests, and comes back with Rest
   expect([requests, store().sessions.get("s1")?.archived]).toEqual([["restore"], false]);
 });
 
+test("the question before a deletion shows the whole name, by which a fork differs", async () => {
+  const { store } = open();
+  const title = `${"Explain the totals of the last quarter ".repeat(3)}(fork)`;
+  act(() => store().applySessions([{ id: "s1", metadata: { title } }]));
+  await choose("Delete…");
+  expect(screen.getByRole("dialog").textContent).toContain(`“${title}”`);
+});
+
 test("a session is deleted only after a question, and stays open when that fails", async () => {
   const { requests } = open(new Error("The server is busy."));
   await choose("Delete…");

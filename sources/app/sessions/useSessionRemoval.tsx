@@ -3,6 +3,7 @@ import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useZanvoZodaStorage } from "@zanvo/zoda/hooks/storeHooks";
 import { cutText } from "@zanvo/zoda/lib/text";
 import type { Session } from "@zanvo/zoda/records/session";
+import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Dialog, Notice, Toast } from "@zanvo/zoda/ui/controls/uiKit";
 import { StandardModal } from "@zanvo/zoda/ui/overlays/standardModal";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -149,11 +150,14 @@ function DeleteDialog({
       visible
       size="sm"
       title="Delete this session?"
-      subtitle={`${nameOf(session)} and its messages will be gone for good, on all your devices. The files on your computer stay as they are.`}
       busy={isDeleting}
       onClose={onClose}
       primary={{ label: "Delete session", tone: "danger", loading: isDeleting, onPress: remove }}
     >
+      {/* The whole name: a fork and its original can differ at the end. As the content, a long one scrolls. */}
+      <ControlText size={14} style={styles.question}>
+        {`“${sessionName(session)}” and its messages will be gone for good, on all your devices. The files on your computer stay as they are.`}
+      </ControlText>
       {failure !== null && (
         <Notice
           live
@@ -166,4 +170,7 @@ function DeleteDialog({
   );
 }
 
-const styles = StyleSheet.create({ notice: { padding: SPACING.sm } });
+const styles = StyleSheet.create({
+  notice: { padding: SPACING.sm },
+  question: { lineHeight: 21 },
+});
