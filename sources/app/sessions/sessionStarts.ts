@@ -26,7 +26,7 @@ export interface SessionStart {
   /** Stands in for the session, with an id of its own, until the server has made it. */
   readonly provisional: Session;
   readonly draft: OpenDraft;
-  /** Ends the keeping of the text that this window would otherwise offer at its next start in the workspace. */
+  /** Drops the copy of the text that this window would offer at its next start in the workspace. */
   readonly forgetText?: () => void;
   readonly sessionId: string | null;
   readonly failure: string | null;
@@ -55,7 +55,7 @@ export async function startSession(
   const starts = startsOf(host);
   const last = starts.getSnapshot().get(workspaceId);
   const start: SessionStart = {
-    ...(last?.failure ? last : newDraft(host, workspaceId)),
+    ...(last?.failure ? last : blankStart(host, workspaceId)),
     workspace,
     sessionId: null,
     failure: null,
@@ -88,7 +88,7 @@ export async function startSession(
 }
 
 /** It begins with what was written for a start that a reload or the closing of the account cut short. */
-function newDraft({ ui }: StandaloneZanvoZodaHost, workspaceId: string) {
+function blankStart({ ui }: StandaloneZanvoZodaHost, workspaceId: string) {
   const draft = new OpenDraft();
   return {
     provisional: mergeSession(null, { id: randomUuid(), workspaceId, metadata: {} }),
