@@ -170,18 +170,32 @@ test("the wheel also turns over the control that jumps to the latest", async () 
   await expect.poll(distanceFromBottom).toBe(1000);
 });
 
-test("the jump reaches the end while a request in sight keeps the rows still", async () => {
+function storeRows(count: number): Promise<void> {
+  return page.evaluate((rows) => {
+    for (let row = 0; row < rows; row += 1) transcriptPage.storeStreamed(`Row ${row}`);
+  }, count);
+}
+
+/** Shows a request, and adds to what follows it until that no longer moves it. */
+async function openStillRequest(add: (times: number) => Promise<void>): Promise<Locator> {
   await open(200);
   await page.evaluate(() => transcriptPage.appendRequest("short", "Bash", { command: "ls" }));
-  let lines = 0;
+  let times = 0;
   const distanceAfterOutput = async () => {
-    lines += 1;
-    await page.evaluate((answer) => transcriptPage.stream(answer), paragraphs(lines));
+    times += 1;
+    await add(times);
     await settled();
     return distanceFromBottom();
   };
   await expect.poll(distanceAfterOutput, { timeout: 5000 }).toBeGreaterThan(0);
-  await wheel(-50);
+  return page.getByRole("button", { name: "Allow", exact: true });
+}
+
+test("a request in sight stays where it is, however much follows it, and the end can be reached", async () => {
+  const allow = await openStillRequest(() => storeRows(1));
+  const before = await allow.boundingBox();
+  await storeRows(100);
+  expect(await allow.boundingBox()).toEqual(before);
   await pill().click();
   await expect.poll(distanceFromBottom).toBe(0);
 });

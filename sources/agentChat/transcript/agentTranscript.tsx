@@ -35,7 +35,7 @@ export interface AgentTranscriptProps<Item> extends TranscriptContentProps<Item>
   readonly onBeforeScrollToItem?: () => void;
   /** While it returns true, new output moves nothing that is in sight. */
   readonly keepsStill?: () => boolean;
-  /** Replaces the pill that shows while the list does not follow. */
+  /** Replaces the pill that shows while the list does not follow, or cannot because of `keepsStill`. */
   readonly renderJumpToLatest?: (control: {
     readonly onPress: () => void;
     readonly stuckToBottom: boolean;
@@ -67,6 +67,7 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
   );
   const stuckToBottom = useStore(scroller.stuckToBottom);
   const restsAtEnd = useStore(scroller.restsAtEnd);
+  const isHeldBack = useStore(scroller.isHeldBack);
   const [reader] = useState(() => ({
     isFollowing: scroller.stuckToBottom,
     openedParts: new AgentOpenedParts(),
@@ -113,7 +114,7 @@ function FollowingList<Item>(props: AgentTranscriptProps<Item>): ReactElement {
             {...props}
             scroller={scroller}
             viewportRef={viewport}
-            jumpControl={stuckToBottom || restsAtEnd ? null : renderJumpControl()}
+            jumpControl={(stuckToBottom ? isHeldBack : !restsAtEnd) && renderJumpControl()}
           />
         </AgentTranscriptReaderIntentProvider>
       </TranscriptReaderContext>

@@ -43,7 +43,8 @@ export function BrowserList<Item>({
   jumpControl,
 }: TranscriptListProps<Item>): ReactElement {
   const [node] = useState(() => new ScrollNode());
-  const isFollowing = useStore(scroller.stuckToBottom);
+  // Rows that are kept still must also stay in the page, however many follow them.
+  const isFollowing = useStore(scroller.stuckToBottom) && scroller.isFollowing;
   const rowWindow = useRowWindow(items, keyExtractor, isFollowing, webRenderAll);
   const { start, end } = rowWindow;
   const showsNewest = end === items.length;
@@ -51,7 +52,11 @@ export function BrowserList<Item>({
   const pendingScroll = useRef<((firstRow: number) => void) | null>(null);
 
   useImperativeHandle(viewportRef, () => ({
-    scrollToOffset: (offset, animated) => node.scrollToOffset(offset, animated),
+    scrollToOffset(offset, animated) {
+      if (showsNewest) return node.scrollToOffset(offset, animated);
+      pendingScroll.current = () => node.scrollToOffset(offset, false);
+      rowWindow.showAround(items.length - 1);
+    },
     scrollToPosition(position, viewPosition) {
       const index = items.length - 1 - position;
       pendingScroll.current = (firstRow) => node.scrollToRow(index - firstRow, viewPosition);

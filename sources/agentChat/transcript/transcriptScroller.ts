@@ -58,6 +58,8 @@ export class TranscriptScroller {
    * follow, so that all stays as it is, but it will once there is something new.
    */
   readonly restsAtEnd = createStore(false);
+  /** The list would follow, but the host keeps the rows still, and the newest are out of sight. */
+  readonly isHeldBack = createStore(false);
   /** While set, scrolling back to the bottom does not resume following. */
   private hasReaderIntent = false;
   private ignoreScrollUntil = 0;
@@ -103,7 +105,9 @@ export class TranscriptScroller {
 
   /** Call it when the reader or the content's size has moved the end. */
   endMoved(distanceFromBottom: number, isSettled: boolean): void {
-    this.restsAtEnd.set(isSettled && distanceFromBottom <= END_SLACK_PX);
+    const isAtEnd = distanceFromBottom <= END_SLACK_PX;
+    this.restsAtEnd.set(isSettled && isAtEnd);
+    this.isHeldBack.set(!isAtEnd && this.stuckToBottom.getSnapshot() && !this.isFollowing);
   }
 
   signalReaderIntent(): void {

@@ -70,8 +70,8 @@ export const TranscriptView = memo(function TranscriptView({
   const ownJumpToLatest: JumpToLatestRef = useRef(null);
   const jumpToLatest = givenJumpToLatest ?? ownJumpToLatest;
   const renderJumpToLatest = useCallback(
-    ({ onPress }: { readonly onPress: () => void }) => (
-      <JumpToLatest onPress={onPress} actionRef={jumpToLatest} />
+    (control: { readonly onPress: () => void; readonly stuckToBottom: boolean }) => (
+      <JumpToLatest {...control} actionRef={jumpToLatest} />
     ),
     [jumpToLatest],
   );
@@ -125,13 +125,22 @@ export const TranscriptView = memo(function TranscriptView({
 /** `actionRef` lets other parts of the screen do what a press does. */
 function JumpToLatest({
   onPress,
+  stuckToBottom,
   actionRef,
 }: {
   readonly onPress: () => void;
+  readonly stuckToBottom: boolean;
   readonly actionRef: JumpToLatestRef;
 }): ReactElement {
   useImperativeHandle(actionRef, () => onPress, [onPress]);
-  return <AgentJumpToLatestPill onPress={onPress} bottom={SPACING.md} />;
+  return (
+    <AgentJumpToLatestPill
+      onPress={onPress}
+      bottom={SPACING.md}
+      // A list that would follow is kept still for a request, whose buttons are at its lower end.
+      style={stuckToBottom && styles.besideButtons}
+    />
+  );
 }
 
 /** Streamed text is framed like the message that it will become, so that nothing jumps when it does. */
@@ -177,6 +186,7 @@ const renderContinuedStream = streamRenderer(true);
 const styles = StyleSheet.create({
   fill: { flex: 1, minHeight: 0 },
   content: { paddingTop: SPACING.xs, paddingBottom: SPACING.xl },
+  besideButtons: { right: SPACING.xl },
   // The bubble brings insets of its own.
   insideBubble: { paddingHorizontal: 0, marginTop: -SPACING.s },
 });
