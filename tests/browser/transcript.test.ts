@@ -200,6 +200,25 @@ test("a request in sight stays where it is, however much follows it, and the end
   await expect.poll(distanceFromBottom).toBe(0);
 });
 
+const streamLines = (count: number) =>
+  page.evaluate((answer) => transcriptPage.stream(answer), paragraphs(count));
+
+test.each([
+  ["a streamed text", streamLines, 0],
+  ["many rows", () => storeRows(1), 50],
+])("a failed answer shows what to do next, with %s below its request", async (_, add, rows) => {
+  const allow = await openStillRequest(add);
+  await storeRows(rows);
+  await page.evaluate(() => transcriptPage.loseAnswers());
+  await allow.click();
+  const notice = page.getByText(/^Response not confirmed/);
+  const lowerEdge = async () => {
+    const { y, height } = (await notice.boundingBox()) ?? { y: 1e6, height: 0 };
+    return y + height;
+  };
+  await expect.poll(lowerEdge).toBeLessThan(600);
+});
+
 test("scrolling back to the bottom resumes following", async () => {
   await open(200);
   await wheel(-400);

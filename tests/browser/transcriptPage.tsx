@@ -18,7 +18,11 @@ import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { Text, View } from "react-native";
 
-const permissions = { approvePermission: async () => {}, denyPermission: async () => {} };
+let isAnswerLost = false;
+async function answer(): Promise<void> {
+  if (isAnswerLost) throw new Error("The connection was lost.");
+}
+const permissions = { approvePermission: answer, denyPermission: answer };
 let chat = createTestChat();
 let messageCount = 0;
 let root: Root | undefined;
@@ -40,6 +44,7 @@ function nextMessages(count: number) {
 
 export function open(count: number): void {
   messageCount = 0;
+  isAnswerLost = false;
   chat = createTestChat({ messages: nextMessages(count) });
   render(
     <>
@@ -68,6 +73,10 @@ export function appendRequest(id: string, name: string, input: object): void {
   const permission = { id, status: "pending" } as const;
   const tool = { name, state: "running", input, permission } as const;
   flushSync(() => chat.append(toolCall(id, tool)));
+}
+
+export function loseAnswers(): void {
+  isAnswerLost = true;
 }
 
 export function changeSession(session: AgentChatSession): void {

@@ -19,6 +19,8 @@ export interface TranscriptContextValue {
   readonly runsNatively?: boolean;
   readonly requestViews: RequestViews;
   readonly actionStops: ActionStops;
+  /** Call it when the answer to the request of this message could not be sent. */
+  readonly onAnswerFailed: (messageId: string) => void;
   /** On a narrow screen the content is not indented under the avatar. */
   readonly isCompact: boolean;
 }

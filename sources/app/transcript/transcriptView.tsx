@@ -12,6 +12,7 @@ import {
   isDisplayGroup,
   type TranscriptScrollRequest,
 } from "@zanvo/zoda/agentChat";
+import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { useLaidOutWidth } from "@zanvo/zoda/ui/controls/laidOutWidth";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import {
@@ -43,7 +44,7 @@ import { TurnStatus } from "./turnStatus";
 const COMPACT_BELOW_WIDTH = 560;
 
 export interface TranscriptViewProps
-  extends Omit<TranscriptContextValue, "isCompact" | "requestViews" | "actionStops"> {
+  extends Pick<TranscriptContextValue, "sessionId" | "permissions" | "fork" | "runsNatively"> {
   /** Lists its messages oldest first. */
   readonly runtime: AgentChatRuntime;
   readonly jumpToLatest?: JumpToLatestRef;
@@ -63,7 +64,7 @@ export const TranscriptView = memo(function TranscriptView({
   const { width, measured } = useLaidOutWidth();
   const isCompact = width < COMPACT_BELOW_WIDTH;
   const isSettled = useIsSettled(runtime, sessionId);
-  const { keepsStill, onCheck } = useStillRequests(runtime, sessionId, width);
+  const { keepsStill, letFollow, onCheck } = useStillRequests(runtime, sessionId, width);
   const [requestViews] = useState<RequestViews>(() => new Set());
   const [actionStops] = useState(() => new ActionStops());
   const [scrollRequest, setScrollRequest] = useState<TranscriptScrollRequest | null>(null);
@@ -76,19 +77,49 @@ export const TranscriptView = memo(function TranscriptView({
     [jumpToLatest],
   );
 
+  const isLast = (messageId: string) =>
+    runtime.getMessages(sessionId).messages.at(-1)?.id === messageId;
+
   /** At the end, the list has to follow what the agent does after the answer. */
   function scrollTo(messageId: string): void {
-    const isLast = runtime.getMessages(sessionId).messages.at(-1)?.id === messageId;
-    if (isLast && jumpToLatest.current) jumpToLatest.current();
+    if (isLast(messageId) && jumpToLatest.current) jumpToLatest.current();
     else {
       const requestId = Number(scrollRequest?.requestId ?? 0) + 1;
       setScrollRequest({ requestId, key: messageId, viewPosition: 0 });
     }
   }
 
+  /** What to do next appears below the request's buttons, where a list that keeps still may not show it. */
+  const showFailure = useLatest((messageId: string) => {
+    if (isLast(messageId)) letFollow();
+    else if (keepsStill()) scrollTo(messageId);
+  });
+  const onAnswerFailed = useCallback(
+    (messageId: string) => showFailure.current(messageId),
+    [showFailure],
+  );
+
   const context = useMemo(
-    () => ({ sessionId, permissions, fork, runsNatively, requestViews, actionStops, isCompact }),
-    [sessionId, permissions, fork, runsNatively, requestViews, actionStops, isCompact],
+    () => ({
+      sessionId,
+      permissions,
+      fork,
+      runsNatively,
+      requestViews,
+      actionStops,
+      onAnswerFailed,
+      isCompact,
+    }),
+    [
+      sessionId,
+      permissions,
+      fork,
+      runsNatively,
+      requestViews,
+      actionStops,
+      onAnswerFailed,
+      isCompact,
+    ],
   );
   return (
     <View style={styles.fill}>

@@ -1,13 +1,16 @@
+import { AgentDisclosureOwner } from "@zanvo/zoda/agentChat";
 import { delay } from "@zanvo/zoda/lib/abort";
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
-import { type RefObject, useCallback, useRef } from "react";
+import { type RefObject, useCallback, useContext, useRef } from "react";
 import type { View } from "react-native";
 import { hasTouchKeyboard, useComposerInput } from "../composer/composerInput";
 import { APPROVAL_PAUSE_MS } from "./requests/openRequests";
+import { TranscriptContext } from "./transcriptContext";
 
 /**
  * An answered request takes its buttons away, and the keyboard focus with them. Pass each answer to the
- * returned function: the composer gets the focus, unless the user has moved on.
+ * returned function: the composer gets the focus, unless the user has moved on. If the answer fails, the
+ * transcript shows the request with what it says about that.
  */
 export function useFocusAfterAnswer(): readonly [
   RefObject<View | null>,
@@ -15,6 +18,8 @@ export function useFocusAfterAnswer(): readonly [
 ] {
   const request = useRef<View>(null);
   const composer = useComposerInput();
+  const transcript = useContext(TranscriptContext);
+  const messageId = useContext(AgentDisclosureOwner);
   const passFocus = useCallback(
     async (answer: Promise<unknown>) => {
       // After a click, the user can type at once. With the keyboard, the button keeps the focus until the
@@ -23,7 +28,12 @@ export function useFocusAfterAnswer(): readonly [
       const isByKeyboard = Boolean(pageWindow()?.document.querySelector(":focus-visible"));
       const pause = delay(isByKeyboard ? APPROVAL_PAUSE_MS : 0);
       if (!isByKeyboard) focusComposer();
-      await answer;
+      try {
+        await answer;
+      } catch (error) {
+        if (messageId) transcript?.onAnswerFailed(messageId);
+        throw error;
+      }
       void pause.then(focusComposer);
 
       function focusComposer(): void {
@@ -35,7 +45,7 @@ export function useFocusAfterAnswer(): readonly [
         if (isInRequest || activeElement === body) composer.current?.focus();
       }
     },
-    [composer],
+    [composer, transcript, messageId],
   );
   return [request, passFocus];
 }

@@ -29,6 +29,7 @@ test("the transcript keeps still while the same requests wait in sight", () => {
   for (const change of [
     () => request("r2"),
     () => messages.push({ id: "m2", kind: "user-text" }),
+    () => result.current.letFollow(),
     // The phone is turned.
     () => rerender(844),
   ]) {
