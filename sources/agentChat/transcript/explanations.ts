@@ -1,5 +1,5 @@
 /** Keeps what an agent explained in front of its answer, behind which the rest of its work folds. */
-
+import { isFilledText } from "@zanvo/zoda/lib/records";
 import {
   type AgentDisplayItem,
   type AgentTurnWork,
@@ -28,18 +28,18 @@ const separatedWork = new WeakMap<AgentTurnWork, SeparatedWork>();
 
 export function keepExplanations(items: Items): Items {
   return items.flatMap((item, index) => {
-    if (isTurnWork(item)) return item.answer ? separate(item, items, index).rest : item;
+    if (isTurnWork(item)) return item.answer ? separate(item, items, index - 1).rest : item;
     const work = items[index + 1];
     if (!isTurnWork(work) || work.answer !== item) return item;
-    return [...separate(work, items, index + 1).explanations, item];
+    return [...separate(work, items, index).explanations, item];
   });
 }
 
-function separate(work: AgentTurnWork, items: Items, position: number): SeparatedWork {
+function separate(work: AgentTurnWork, items: Items, answerAt: number): SeparatedWork {
   const known = separatedWork.get(work);
   if (known) return known;
   const explanations: AgentChatMessage[] = [];
-  let isReply = startsWithReply(work, items.slice(0, position - 1));
+  let isReply = startsWithReply(work, items, answerAt);
   const rest = work.items.flatMap((item) => {
     if (!isDisplayGroup(item) || item.kind !== "tool-step") return item;
     const isKept = isReply || explains(item.message);
@@ -58,28 +58,27 @@ function separate(work: AgentTurnWork, items: Items, position: number): Separate
 }
 
 function explains({ text }: AgentChatMessage): boolean {
-  const content = text?.trim() ?? "";
+  if (!isFilledText(text)) return false;
+  const content = text.trim();
   return content.length > MAX_REMARK_LENGTH || content.includes("\n");
 }
 
 /** Whether the agent's first text in this work is its first one since a message sent during the turn. */
-function startsWithReply(work: AgentTurnWork, before: Items): boolean {
+function startsWithReply(work: AgentTurnWork, items: Items, answerAt: number): boolean {
   const turn = itemTurnId(work);
-  const sentAt = before.findLastIndex(isUserText);
-  const hasReplied = before
-    .slice(sentAt + 1)
-    .some((item) => agentOf(item) === agentOf(work) && holdsText(item));
-  if (hasReplied) return false;
-  const previous = before
-    .slice(0, Math.max(0, sentAt))
-    .findLast((item) => isUserText(item) || isAgentOutput(item));
-  if (!previous) return false;
-  // With two messages in a row, the agent had not begun when the second one came.
-  return isUserText(previous) || (turn !== null && itemTurnId(previous) === turn);
-}
-
-function isUserText({ kind }: AgentDisplayItem): boolean {
-  return kind === "user-text";
+  let followsMessage = false;
+  for (let index = answerAt - 1; index >= 0; index -= 1) {
+    const item = items[index];
+    if (item?.kind === "user-text") {
+      // Of two messages in a row, the second one came before the agent had begun.
+      if (followsMessage) return true;
+      followsMessage = true;
+    } else if (item && isAgentOutput(item)) {
+      if (followsMessage) return turn !== null && itemTurnId(item) === turn;
+      if (agentOf(item) === agentOf(work) && holdsText(item)) return false;
+    }
+  }
+  return false;
 }
 
 function holdsText(item: AgentDisplayItem): boolean {
