@@ -155,6 +155,7 @@ test.each([
   [{ tool: "Bash", arguments: { command: "curl https://аррӏе.example" } }, null],
   [{ tool: "Bash", arguments: { command: "curl https://git.example\u2215x.evil" } }, null],
   [{ tool: "Bash", arguments: { command: "rm a\u3164b" } }, null],
+  [{ tool: "Bash", arguments: { command: "echo “ a ; ls ; b ”" } }, null],
   [{ tool: "Bash", arguments: { command: "rm a\u00A0b" } }, null],
   [{ tool: "search_replace", arguments: { path: "a" } }, "search replace: a"],
   [{ tool: "Bash", arguments: { command: "ls ".repeat(40) } }, null],

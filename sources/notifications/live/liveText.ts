@@ -1,6 +1,6 @@
 /** Cleans the texts that leave the app for a notification, the lock screen or a widget. */
 import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
-import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
+import { visibleCommand } from "@zanvo/zoda/lib/visibleCommand";
 import { SENSITIVE_VALUE_MASK } from "@zanvo/zoda/projection/turns/previewText";
 import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
 
@@ -36,7 +36,7 @@ export function cleanApprovalText(text: string): string | null {
   const line = text.trim().replace(/[ \t]+/g, " ");
   const fits = line !== "" && line.length <= ZANVO_LIVE_MAX_APPROVAL_TEXT;
   // The patterns are slow on long texts, so the length comes first.
-  if (!fits || MIXED_WORD.test(line) || spellOutHidden(line) !== line) return null;
+  if (!fits || MIXED_WORD.test(line) || visibleCommand(line) !== line) return null;
   // On one line, a second command would pass for arguments or a comment of the first.
   if (toOneLine(line) !== line) return null;
   return containsSensitiveValue(line) ? null : line;

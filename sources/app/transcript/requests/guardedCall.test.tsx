@@ -116,6 +116,15 @@ test("a request spells out foreign letters in an address that is written to a fi
   expect(container.textContent).toContain("https://<U+0445>.example");
 });
 
+test.each([{}, { run_in_background: true }])(
+  "a command beside the settings %j spells out a blank that is none",
+  (settings) => {
+    const { show, container } = openTranscript();
+    show(gateStart(GATE, "znv_bash", { command: "ls\u00A0# -r", ...settings }));
+    expect(container.textContent).toContain("ls<U+00A0># -r");
+  },
+);
+
 test("a command keeps the order of its arguments in Arabic or Hebrew", () => {
   const { show, container } = openTranscript();
   const input = { command: "cat א > ב" };

@@ -10,6 +10,7 @@ import {
 import { isNativeApproval } from "@zanvo/zoda/agentTools/permission/nativeChoices";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { inWrittenOrder } from "@zanvo/zoda/lib/textDirection";
+import { visibleCommand } from "@zanvo/zoda/lib/visibleCommand";
 import { spellOutDisguised, visibleText } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
@@ -134,7 +135,7 @@ function commandRequest(input: UnknownRecord): Draft | null {
   if (names.length !== 1 || !COMMAND_FIELDS.includes(name) || !isFilledText(command)) return null;
   return {
     title: TITLES.command,
-    command: visibleText(command),
+    command: visibleCommand(command),
     fields: readableFields(without(input, names)),
   };
 }
@@ -163,6 +164,8 @@ function readableFields(input: unknown): InputField[] {
     name: visibleText(name),
     text:
       text &&
-      inWrittenOrder(visibleText(text), COMMAND_FIELDS.includes(name) ? "command" : undefined),
+      (COMMAND_FIELDS.includes(name)
+        ? inWrittenOrder(visibleCommand(text), "command")
+        : inWrittenOrder(visibleText(text))),
   }));
 }

@@ -1,0 +1,41 @@
+/** Shows a command as a shell reads it, where a person would read something else. */
+import { EAST_ASIAN, spellOut, visibleText } from "./visibleText";
+
+/** What loses its meaning in quotes: an operator, a pattern, and a path or option that begins a word. */
+const CODE = "[;&|<>()[{$`#*\\\\\\n]|\\s[-/~.]";
+const HAS_CODE = new RegExp(CODE);
+
+/** Marks that pass for quotes. To a shell they are letters. */
+const QUOTES = "«»‹›\u2018-\u201F\u2032-\u2036「-』〝-〟＂＇｢｣´ʹ-ʽˈˊˋ˝ˮ՚׳״❛-❞";
+/** In "-m’text’" it would pass for a quote behind an option. */
+const APOSTROPHE =
+  "(?<=[\\p{L}\\p{N}])(?<!\\s-[\\w-]*)[’ʼ](?=[\\p{L}\\p{N}])|(?<=\\p{Script=Hebrew})(?:׳|״(?=\\p{Script=Hebrew}))";
+const WORDS = `(?:${APOSTROPHE}|(?!${CODE}|[^\\S ])[^"'${QUOTES}])*`;
+/** Without code in it, a quotation misleads nobody, unless it names the end of a here-document. */
+const QUOTATION = ["“ ”", "‘ ’", "״ ״", "「 」", "『 』", "«[\u00A0\u202F]? [\u00A0\u202F]?»"]
+  .map((marks) => `(?<!<<-?\\s*)${marks.replace(" ", () => WORDS)}`)
+  .join("|");
+
+const DASH = "[‐-―−﹣－]";
+const POWERLESS = [
+  // Blanks that part no words, and accents that stand alone: behind them, "#" begins no comment.
+  "[^\\S \\t\\r\\n]|(?<![\\w\\x80-\\u{10FFFF}])\\p{M}",
+  // Operators and backslashes. The wide ones are ordinary punctuation beside East Asian letters.
+  `[\u037E﹔∖⧵⧹﹨≪˂˃∣]|(?<![${EAST_ASIAN}])[；｜＆＜＞＼](?![${EAST_ASIAN}])`,
+  // Dashes that begin no option.
+  `(?<!\\S)${DASH}(?=[A-Za-z-]|${DASH})`,
+].join("|");
+
+const SUSPECTS = new RegExp(
+  `${APOSTROPHE}|${QUOTATION}|([${QUOTES}]|(?<![\\p{L}\\p{N}])[＃﹟♯])|(${POWERLESS})`,
+  "gu",
+);
+
+/** Also spells out what passes for a blank or an operator or, beside code, for a quote or the sign "#". */
+export function visibleCommand(command: string): string {
+  const hasCode = HAS_CODE.test(command.trim());
+  const shown = command.replace(SUSPECTS, (match, mark?: string, powerless?: string) =>
+    powerless || (mark && hasCode) ? spellOut(match) : match,
+  );
+  return visibleText(shown);
+}
