@@ -7,20 +7,45 @@ export type { DocumentFile };
 interface NativeFile {
   readonly exists: boolean;
   bytes(): Promise<Uint8Array>;
-  create(): void;
+  /** Creates the file, or overwrites it in place. */
   write(content: Uint8Array): void;
+  /** Deletes the destination before it moves the file. */
+  moveSync(destination: NativeFile, options?: { readonly overwrite: boolean }): void;
   delete(): void;
 }
 
+/**
+ * Android may end the app in the middle of a write. New content therefore goes into a file of its own,
+ * which then takes the old one's place.
+ */
 export function openDocument(name: string): DocumentFile | null {
-  const file = new File(Paths.document, name) as unknown as NativeFile;
+  const open = (fileName: string) => new File(Paths.document, fileName) as unknown as NativeFile;
+  const file = open(name);
+  /** Opened anew each time, because a moved file names its new place. */
+  const successor = (): NativeFile => open(`${name}.new`);
+
+  /** Also ends a replacement that was cut off after the old file had been deleted. */
+  function exists(): boolean {
+    if (!file.exists && successor().exists) successor().moveSync(file);
+    return file.exists;
+  }
+
   return {
-    exists: () => file.exists,
-    read: () => file.bytes(),
-    replace(content) {
-      if (!file.exists) file.create();
-      file.write(content);
+    exists,
+    async read() {
+      exists();
+      return file.bytes();
     },
-    remove: () => file.delete(),
+    replace(content) {
+      exists();
+      const next = successor();
+      next.write(content);
+      next.moveSync(file, { overwrite: true });
+    },
+    remove() {
+      const next = successor();
+      if (next.exists) next.delete();
+      file.delete();
+    },
   };
 }
