@@ -10,6 +10,7 @@ import type { AuthV3Runtime } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { NativeAccountSessionAgent } from "@zanvo/zoda/authV3/session/sessionAgent";
 import { nativeAccountProfileVault as vault } from "@zanvo/zoda/authV3/vault/profileVault";
 import type { UnlockedAccountProfile } from "@zanvo/zoda/authV3/vault/unlockedProfile";
+import { openKeptTexts } from "@zanvo/zoda/drafts/keptTexts";
 import { throwIfAborted } from "@zanvo/zoda/lib/abort";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { openMobileUiForProfile } from "@zanvo/zoda/mobileUi/mobileUiForProfile";
@@ -63,6 +64,9 @@ export async function openPairedAccount(
     accountSession: { accountId, accountName, serverUrl, openMenu: onOpenMenu, lock: onLock },
   };
   await loadAccountData(host, accountId, bootstrap);
+  // The composers look for their texts as soon as they are on the screen.
+  const { cacheEncryptionKey } = profile.secrets;
+  releaseOnClose(await openKeptTexts({ profileId, accountId, cacheEncryptionKey }));
   return { host, authorizedFetch: tunnel.fetch };
 }
 

@@ -1,6 +1,7 @@
 /** One window's unsent texts and shared drafts, kept in step with the origin's other windows. */
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { isRecord } from "@zanvo/zoda/lib/records";
+import { createListeners } from "@zanvo/zoda/lib/store";
 import { openBroadcastChannel } from "@zanvo/zoda/platform/browser/crossWindow";
 import { localStringStorage, sessionStringStorage } from "@zanvo/zoda/platform/webStorage";
 import {
@@ -37,6 +38,12 @@ export function openDraftChannel(): DraftChannel | null {
   return openBroadcastChannel(DRAFT_CHANNEL);
 }
 
+/** What the window keeps for one account, by key and by draft name. */
+export interface UnsentContent {
+  readonly texts: Readonly<Record<string, string>>;
+  readonly drafts: Readonly<Record<string, SharedDraftChange>>;
+}
+
 export class WindowDraftMemory implements DraftStorage {
   private readonly texts = new Map<string, string>();
   /**
@@ -45,17 +52,36 @@ export class WindowDraftMemory implements DraftStorage {
    */
   private readonly drafts = new Map<string, SharedDraft | SharedDraftChange>();
   private readonly forgotten = new Set<string>();
+  private readonly changes = createListeners<[]>();
+  readonly onChange = this.changes.subscribe;
   private channel: DraftChannel | null = null;
 
   readonly getItem = (key: string): string | null => this.texts.get(key) ?? null;
 
   readonly setItem = (key: string, text: string): void => {
-    if (!this.refused(key)) this.texts.set(key, text);
+    if (this.refused(key)) return;
+    this.texts.set(key, text);
+    this.changes.emit();
   };
 
   readonly removeItem = (key: string): void => {
-    this.texts.delete(key);
+    if (this.texts.delete(key)) this.changes.emit();
   };
+
+  /** Leaves out the drafts that have become empty. */
+  contentOf(accountId: string): UnsentContent {
+    const isWanted = ([key]: readonly [string, unknown]): boolean => namesAccount(key, accountId);
+    const drafts = [...this.drafts]
+      .filter(isWanted)
+      .map(([name, held]) => [name, held instanceof SharedDraft ? held.state() : held] as const)
+      .filter(
+        ([, { runs, files }]) => runs.some(({ text }) => text) || files.some(({ item }) => item),
+      );
+    return {
+      texts: Object.fromEntries([...this.texts].filter(isWanted)),
+      drafts: Object.fromEntries(drafts),
+    };
+  }
 
   listen(open: () => DraftChannel | null = openDraftChannel): void {
     if (this.channel) return;
@@ -68,6 +94,7 @@ export class WindowDraftMemory implements DraftStorage {
   record(name: string, change: SharedDraftChange): void {
     if (this.refused(name)) return;
     this.replicaOf(name).apply(change);
+    this.changes.emit();
   }
 
   recall(name: string): SharedDraftChange | null {

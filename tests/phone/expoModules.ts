@@ -12,6 +12,8 @@ export interface PhoneStorage {
   /** The app's uncaught errors and its warnings, over all its starts. */
   readonly failures: string[];
   readonly items: Map<string, string>;
+  /** The app's files, by their addresses. */
+  readonly files: Map<string, Uint8Array>;
   readonly engine: PageUpdateEngine;
   /** Set by the running app, so that the update engine can restart it. */
   restart: () => void;
@@ -22,6 +24,7 @@ export function createPhoneStorage({ publisherKey }: { publisherKey: string }): 
   const storage: PhoneStorage = {
     failures: [],
     items: new Map(),
+    files: new Map(),
     restart: () => undefined,
     engine: createPageUpdateEngine({
       runtimeVersion: String(appConfig.runtimeVersion),
@@ -66,7 +69,7 @@ interface Links {
 /** The global through which Expo finds its native modules. */
 export function createExpo(
   realm: Realm,
-  { items, engine }: PhoneStorage,
+  { items, files, engine }: PhoneStorage,
   { launchLink, openLink }: Links,
   notificationModules: Readonly<Record<string, object>>,
 ): object {
@@ -103,7 +106,7 @@ export function createExpo(
     ExpoAsset: { downloadAsync: async (url: string) => url },
     ExpoFontLoader: { getLoadedFonts: () => [], loadAsync: async () => undefined },
     ExpoFontUtils: {},
-    FileSystem: { FileSystemFile: SharedObject, FileSystemDirectory: SharedObject },
+    FileSystem: createFileSystem(realm, files),
     ZanvoMobileUpdatesBridge: {
       ...loopbackEndpoint,
       addListener: (event: string, listener: Listener) => ({
@@ -134,6 +137,48 @@ export function createExpo(
 
 interface Service {
   readonly keychainService?: string;
+}
+
+function createFileSystem({ bytes, error }: Realm, files: Map<string, Uint8Array>): object {
+  class FileSystemDirectory extends SharedObject {
+    constructor(readonly uri: string) {
+      super();
+    }
+    validatePath(): void {}
+  }
+
+  class FileSystemFile extends SharedObject {
+    constructor(public uri: string) {
+      super();
+    }
+    validatePath(): void {}
+    get exists(): boolean {
+      return files.has(this.uri);
+    }
+    async bytes(): Promise<Uint8Array> {
+      return bytes(this.content());
+    }
+    write(content: Uint8Array): void {
+      files.set(this.uri, Uint8Array.from(content));
+    }
+    moveSync({ uri }: FileSystemFile, options?: { readonly overwrite: boolean }): void {
+      if (files.has(uri) && !options?.overwrite) throw error("Destination already exists");
+      files.set(uri, this.content());
+      files.delete(this.uri);
+      this.uri = uri;
+    }
+    delete(): void {
+      this.content();
+      files.delete(this.uri);
+    }
+    private content(): Uint8Array {
+      const content = files.get(this.uri);
+      if (!content) throw error("The file does not exist");
+      return content;
+    }
+  }
+
+  return { FileSystemFile, FileSystemDirectory, documentDirectory: "file:///documents/" };
 }
 
 interface NativeRequestInit extends Pick<RequestInit, "method" | "redirect"> {

@@ -6,12 +6,13 @@ import { readFileSync } from "node:fs";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { type LocalPlatform, startLocalPlatform } from "../../dev/platform/main";
 import { LOCAL_PLATFORM_PORT } from "../../tools/localSettings.mjs";
-import { createPhoneStorage } from "./expoModules";
+import { createPhoneStorage, type PhoneStorage } from "./expoModules";
 import { openOnOtherDevice } from "./otherDevice";
 import { type Phone, startPhone } from "./phone";
 import { eventually, phoneUser } from "./phoneUser";
 
 let platform: LocalPlatform;
+let storage: PhoneStorage;
 let phone: Phone;
 /** Called whenever the phone reads a transcript. */
 let onTranscriptRead = (): void => undefined;
@@ -31,7 +32,7 @@ beforeAll(async () => {
       },
     ],
   });
-  const storage = createPhoneStorage(platform);
+  storage = createPhoneStorage(platform);
   phone = await startPhone(storage);
   await pairByCode(platform);
   await phone.restarted;
@@ -114,6 +115,29 @@ test("a paired phone sends a message and approves a command from the background"
   await press("Close activity");
   await press("Back to sessions");
 }, 300_000);
+
+test("a message that waits for its computer outlives the app, and is sent once", async () => {
+  await press(/^New session in /);
+  await fill("Message", "echo Hello");
+  await press("Send message");
+  await shows("Hello");
+  await platform.computer.setOn(false);
+  const written = () => [...storage.files.values()].at(-1);
+  await fill("Message", "echo Still here");
+  await eventually(() => expect(written()).toBeDefined());
+  const draft = written();
+  await press("Send message");
+  await eventually(() => expect(written()).not.toBe(draft));
+  phone.end();
+
+  await platform.computer.setOn(true);
+  phone = await startPhone(storage);
+  await press(/Hello/);
+  await press("Send message");
+  await shows("Still here");
+  expect(phone.texts().filter((text) => text === "echo Still here")).toHaveLength(1);
+  await press("Back to sessions");
+}, 120_000);
 
 test("a phone follows two sessions, another device, and both beyond a cut connection", async () => {
   for (const name of ["First greeting", "Second greeting"]) {

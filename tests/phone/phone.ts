@@ -54,8 +54,14 @@ export async function startPhone(
   const onFailure = (message: string): void => void failures.push(message);
   const views = createNativeViews(realm, onFailure);
   const callables: Record<string, () => Callable> = {};
-  const emit = (event: string, payload: object): void =>
-    callables.RCTDeviceEventEmitter?.().emit(event, realm.object(payload));
+  let isRunning = true;
+  const end = (): void => {
+    isRunning = false;
+  };
+  /** The sockets of an app that has ended stay open for a while. */
+  const emit = (event: string, payload: object): void => {
+    if (isRunning) callables.RCTDeviceEventEmitter?.().emit(event, realm.object(payload));
+  };
   const hybridObjects = createHybridObjects(realm);
   const notifications = createNotificationModules(realm);
   const openLink = (url: string): void => emit("url", { url });
@@ -70,10 +76,6 @@ export async function startPhone(
   });
   const findModule = (name: string): object | null => modules[name] ?? null;
 
-  let isRunning = true;
-  const end = (): void => {
-    isRunning = false;
-  };
   /** The app expects numeric timer ids, and its timers must not fire after it has ended. */
   const timer =
     (set: typeof setTimeout | typeof setInterval) =>

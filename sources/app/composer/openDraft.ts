@@ -181,7 +181,7 @@ export class OpenDraft {
 
   private openEntry(): DraftEntry {
     const entry = new DraftEntry(this.name, this.text);
-    // The phone has no local storage: there the draft lasts as long as the app runs.
+    // The phone has no local storage: there the window's memory holds the draft, and `openKeptTexts` saves it.
     const keeper = sharedDraftKeeper(entry, this.name, () =>
       defaultDraftKeeperEnvironment(localStringStorage() !== null),
     );

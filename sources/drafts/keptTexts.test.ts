@@ -1,0 +1,91 @@
+import { encodeBase64Url } from "@zanvo/zoda/lib/bytes";
+import { cryptoReady } from "@zanvo/zoda/platform/crypto";
+import { memoryDocuments } from "@zanvo/zoda/platform/documents/index.memory";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openKeptTexts } from "./keptTexts";
+import { defaultDraftKeeperEnvironment } from "./sharedDraftKeeper";
+import { DRAFT_NAME, openComposer } from "./testing/draftWindows";
+import { windowDraftMemory } from "./windowDraftMemory";
+
+const app = vi.hoisted(() => ({ goToBackground: (): void => undefined }));
+
+vi.mock("@zanvo/zoda/platform/appState", () => ({
+  onAppActiveChange(listener: (isActive: boolean) => void) {
+    app.goToBackground = () => listener(false);
+    return () => undefined;
+  },
+}));
+
+const OWNER = {
+  profileId: "profile",
+  accountId: "ada",
+  cacheEncryptionKey: encodeBase64Url(new Uint8Array(32).fill(7)),
+};
+const openDraft = () => openComposer(defaultDraftKeeperEnvironment(false));
+
+let close: () => void;
+
+/** Begins anew with what the phone has stored at this moment, as after Android has ended the app. */
+async function restart(owner = OWNER): Promise<void> {
+  const stored = new Map(memoryDocuments);
+  close();
+  memoryDocuments.clear();
+  for (const [name, content] of stored) memoryDocuments.set(name, content);
+  close = await openKeptTexts(owner);
+}
+
+beforeEach(async () => {
+  await cryptoReady();
+  vi.useFakeTimers();
+  memoryDocuments.clear();
+  close = await openKeptTexts(OWNER);
+});
+
+afterEach(() => {
+  close();
+  vi.useRealTimers();
+});
+
+test("a draft outlives the app within a second, or at once when the app leaves the screen", async () => {
+  const draft = openDraft();
+  for (const text of ["One", "One two"]) draft.type(text);
+  await vi.advanceTimersByTimeAsync(1000);
+  await restart();
+  expect(openDraft().text()).toBe("One two");
+
+  openDraft().type("One two three");
+  app.goToBackground();
+  await vi.advanceTimersByTimeAsync(0);
+  await restart();
+  expect(openDraft().text()).toBe("One two three");
+});
+
+test("a closed account's text is readable with its own profile and key only", async () => {
+  windowDraftMemory.setItem(DRAFT_NAME, "private words");
+  close();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(windowDraftMemory.getItem(DRAFT_NAME)).toBeNull();
+  const [stored] = [...memoryDocuments.values()].map((content) => Buffer.from(content));
+  expect(stored?.length).toBeGreaterThan(0);
+  expect(stored?.includes("private")).toBe(false);
+
+  const otherKey = encodeBase64Url(new Uint8Array(32));
+  for (const [owner, text] of [
+    [{ ...OWNER, profileId: "other" }, null],
+    [{ ...OWNER, cacheEncryptionKey: otherKey }, null],
+    [OWNER, "private words"],
+  ] as const) {
+    await restart(owner);
+    expect(windowDraftMemory.getItem(DRAFT_NAME)).toBe(text);
+  }
+});
+
+test("typing causes at most two writes a second", async () => {
+  const write = vi.spyOn(memoryDocuments, "set");
+  const draft = openDraft();
+  for (let length = 1; length <= 100; length += 1) {
+    draft.type("x".repeat(length));
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(write.mock.calls.length).toBeLessThanOrEqual(20);
+});
