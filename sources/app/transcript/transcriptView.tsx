@@ -50,7 +50,7 @@ export interface TranscriptViewProps
   readonly jumpToLatest?: JumpToLatestRef;
 }
 
-/** Makes the transcript follow again, as its button does. Null while it follows. */
+/** Does what the button that jumps to the latest row does. Null while there is no such button. */
 export type JumpToLatestRef = RefObject<(() => void) | null>;
 
 export const TranscriptView = memo(function TranscriptView({
