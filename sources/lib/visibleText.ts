@@ -20,11 +20,11 @@ export const EAST_ASIAN =
   "\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}ー";
 /** Where a host's name begins. In "@name" and "谢谢@name", the sign mentions a person instead. */
 const ADDRESS = `://|[Pp][Ss]?:[\\\\/]{1,4}|(?![${EAST_ASIAN}])[\\p{L}\\p{N}!$%&)*+.:;=_}~-]@`;
-/** A shell removes the quotes. */
+/** Quotes can be part of it, because a shell removes them. */
 const HOST =
   "(?:(?![\\p{White_Space}\\p{Ps}\\p{Pe}\\p{Pi}\\p{Pf}，、；！])[\\w.%~'\"\\x80-\\u{10FFFF}-])+";
 const HOSTS = new RegExp(`(?<=${ADDRESS})${HOST}`, "gu");
-/** All labels but the last one. A new sentence behind a full stop is none. */
+/** All labels but the last one. A sentence that begins behind a full stop is not a label. */
 const FIRST_LABELS = new RegExp(`^.*(?:^(?=[A-Za-z\\d])|[.․。．｡](?![${EAST_ASIAN}]|$))`, "u");
 const FOREIGN_LETTERS = new RegExp(`(?![ -~${EAST_ASIAN}])[\\p{Alphabetic}\\p{N}]`, "gu");
 
