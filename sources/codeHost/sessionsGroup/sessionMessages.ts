@@ -31,6 +31,7 @@ function encryptedMessages(
 ): MessageOperations {
   const waitForWrites: WaitForWrites = (sessionId) =>
     prepareAsOwner(context, () => waitForPendingWrites(sessionId));
+
   /** Null until the session's row has been read: the bootstrap lists it without its settings. */
   function storedMode(sessionId: string): string | null {
     const session = context.store.getSnapshot().sessions.get(sessionId);
