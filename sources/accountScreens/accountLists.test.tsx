@@ -1,4 +1,5 @@
 import { fireEvent, render, screen } from "@testing-library/react";
+import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { expect, test, vi } from "vitest";
 import { AccountChooserList } from "./accountChooserList";
 import { AccountMenu } from "./accountMenu";
@@ -13,9 +14,13 @@ const profile = (name: string) => ({
   recoveryConfirmedAt: 1 as number | null,
 });
 const [ada, bo] = [profile("Ada"), profile("Bo")];
-const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
+async function press(name: string | RegExp): Promise<void> {
+  const button = screen.getByRole("button", { name });
+  await aimAt(button);
+  fireEvent.click(button);
+}
 
-test("accounts of another server can be inspected but not opened", () => {
+test("accounts of another server can be inspected but not opened", async () => {
   const onChoose = vi.fn();
   render(
     <AccountChooserList
@@ -26,13 +31,13 @@ test("accounts of another server can be inspected but not opened", () => {
     />,
   );
   expect(screen.queryByText("Bo")).toBeNull();
-  press("Show accounts bound to a different server (1)");
-  press(/^Different server account Bo/);
-  press("Open account Ada. #Ada. Not used yet.");
+  await press("Show accounts bound to a different server (1)");
+  await press(/^Different server account Bo/);
+  await press("Open account Ada. #Ada. Not used yet.");
   expect(onChoose.mock.calls).toEqual([[ada]]);
 
-  press("Details of Ada");
-  press("Details of Bo");
+  await press("Details of Ada");
+  await press("Details of Bo");
   expect(screen.getByTestId(/^account-chooser-details-[AB]/).textContent).toBe(
     "zanvo.test#Bo · Account Bo · Server 1Different server",
   );
@@ -57,7 +62,7 @@ const menu = (visible: boolean, confirming: boolean, open = bo) => (
   />
 );
 
-test("removing an account needs a confirmation, which closing the menu discards", () => {
+test("removing an account needs a confirmation, which closing the menu discards", async () => {
   const { rerender } = render(menu(true, true));
   expect(screen.getByText(/^Remove Bo from this device\?/)).toBeDefined();
   rerender(menu(false, false));
@@ -65,23 +70,23 @@ test("removing an account needs a confirmation, which closing the menu discards"
   expect(screen.getByRole("button", { name: "Zanvo account: Ada" }).textContent).toContain(
     "PIN protected",
   );
-  press("Remove from this device");
+  await press("Remove from this device");
   expect(onSignOut).not.toHaveBeenCalled();
-  press("Remove account");
+  await press("Remove account");
   expect(onSignOut).toHaveBeenCalledWith(bo);
 });
 
-test("removing an account whose recovery key was never saved says what is lost, and asks twice", () => {
+test("removing an account whose recovery key was never saved says what is lost, and asks twice", async () => {
   onSignOut.mockClear();
   const unsaved = { ...bo, recoveryConfirmedAt: null };
   render(menu(true, true, unsaved));
   expect(screen.queryByText(/not affected/)).toBeNull();
   expect(screen.getByText(/never saved the recovery key of Bo/)).toBeDefined();
-  press("Remove anyway");
-  press("Keep account");
-  press("Remove from this device");
-  press("Remove anyway");
+  await press("Remove anyway");
+  await press("Keep account");
+  await press("Remove from this device");
+  await press("Remove anyway");
   expect(onSignOut).not.toHaveBeenCalled();
-  press("Lose account");
+  await press("Lose account");
   expect(onSignOut).toHaveBeenCalledWith(unsaved);
 });

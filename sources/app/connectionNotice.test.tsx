@@ -1,5 +1,4 @@
 import { act, render } from "@testing-library/react";
-import { useApprovalPause } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { setControlRealtimeConnected } from "@zanvo/zoda/realtime/controlInvalidation";
 import { isTunnelUp } from "@zanvo/zoda/realtime/tunnelState";
@@ -36,25 +35,4 @@ test("a hub that cannot be reached from the start is announced until it connects
   expect(container.textContent).toContain("What you see may be out of date.");
   act(() => setControlRealtimeConnected(true));
   expect(container.textContent).toBe("");
-});
-
-function Approval(): string {
-  return useApprovalPause(true, 500) ? "waits" : "ready";
-}
-
-test("approvals wait after the notice has moved them", () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const { container } = render(
-    <ConnectionNotice>
-      <Approval />
-    </ConnectionNotice>,
-  );
-  act(() => vi.advanceTimersByTime(500));
-  expect(container.textContent).toBe("ready");
-  act(() => setControlRealtimeConnected(false));
-  act(() => vi.advanceTimersByTime(10_000));
-  expect(container.textContent).toMatch(/Reconnecting.*waits$/);
-  act(() => vi.advanceTimersByTime(500));
-  expect(container.textContent).toMatch(/ready$/);
 });

@@ -1,4 +1,3 @@
-import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { useControlRealtimeConnected } from "@zanvo/zoda/realtime/controlInvalidation";
@@ -43,7 +42,6 @@ export function ConnectionNotice({ children }: { readonly children?: ReactNode }
     const timer = setTimeout(() => setLost(true), wasConnected ? GRACE_MS : FIRST_GRACE_MS);
     return () => clearTimeout(timer);
   }, [isConnected, wasConnected]);
-  useCountedMoves(isLost);
   return (
     <LostContext value={isLost || (wasConnected && !isConnected)}>
       {isLost && (

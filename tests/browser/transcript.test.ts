@@ -275,6 +275,8 @@ test("a long request is folded, and can be allowed only below all of its lines",
   await settled();
   expect(await isInSight(unfold)).toBe(true);
   await unfold.press("Enter");
+  await wheel(5000);
+  await settled();
   await allow.click();
   await allow.waitFor({ state: "detached" });
 });

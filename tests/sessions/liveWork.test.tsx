@@ -8,6 +8,7 @@ import {
 } from "@zanvo/zoda/liveActivity/tasks/backgroundTasksIndex";
 import { IntelligenceLiveWorkSidebar } from "@zanvo/zoda/liveActivity/tasks/liveWorkSidebar";
 import { SuiteTasksProvider } from "@zanvo/zoda/liveActivity/tasks/suiteTasksProvider";
+import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { addSampleWork } from "../../dev/platform/tasks/sampleWork";
 import { createClient, openPlatform, PATIENCE_MS } from "./testing/testClient";
@@ -16,7 +17,10 @@ configure({ asyncUtilTimeout: PATIENCE_MS });
 vi.setConfig({ testTimeout: 2 * PATIENCE_MS });
 
 const button = (name: string) => screen.findByRole("button", { name });
-const press = async (name: string) => fireEvent.click(await button(name));
+async function press(name: string): Promise<void> {
+  await aimAt(await button(name));
+  fireEvent.click(await button(name));
+}
 const textGone = (text: string) => waitFor(() => expect(screen.queryByText(text)).toBeNull());
 
 function Panel() {

@@ -9,7 +9,7 @@ import {
 } from "./testing/composerScreen";
 import { useTextMirror } from "./useTextMirror";
 
-const canPress = () => screen.getByTestId("composer-send").getAttribute("aria-disabled") !== "true";
+const canPress = () => !screen.getByTestId("composer-send").matches(":disabled");
 
 afterEach(() => void vi.useRealTimers());
 
@@ -35,6 +35,24 @@ test("the reason for blocked sending is the placeholder, and shows under typed t
   await typeMessage("hello");
   expect(screen.getByTestId("composer-send-blocked-reason").textContent).toBe("Offline");
   expect(canPress()).toBe(false);
+});
+
+test("the second tap of a double tap on Send does not stop the agent", async () => {
+  vi.useFakeTimers();
+  const [onSend, onAbort] = [vi.fn(), vi.fn()];
+  const update = renderComposer({ value: "hello", onSend, onAbort });
+  await press("Send message");
+  await typeMessage("");
+  update({ showAbortButton: true });
+  await act(async () => screen.getByRole("button", { name: "Stop generating" }).click());
+  expect([onSend, onAbort].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
+  await press("Stop generating");
+  expect(onAbort).toHaveBeenCalledOnce();
+
+  // Sending never waits, also right after the button has changed its meaning.
+  await typeMessage("More");
+  await act(async () => screen.getByRole("button", { name: "Send message" }).click());
+  expect(onSend).toHaveBeenCalledTimes(2);
 });
 
 test("a stop blocks another for at least 300 ms, unless it fails", async () => {

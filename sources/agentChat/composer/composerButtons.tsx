@@ -27,6 +27,7 @@ export function SendButton(props: SendButtonProps): ReactElement {
       accessibilityHint={state.isDisabled ? control.blockedReason : undefined}
       disabled={!control.isEnabled}
       hitSlop={TOUCH_REACH}
+      aimedAt={state.isStopMode ? "turn" : undefined}
       onPress={control.press}
       style={[
         composer.fieldLayout ? styles.fieldSend : styles.send,

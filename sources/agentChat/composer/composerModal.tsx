@@ -1,7 +1,8 @@
+import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { ModalLayer } from "@zanvo/zoda/ui/overlays/modalLayer";
 import { panelFocusStyle, useDialogFocusBoundary } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import { type ReactElement, type ReactNode, useState } from "react";
-import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 
 export interface ComposerModalProps {
   readonly visible: boolean;
@@ -28,7 +29,7 @@ export function ComposerModal(props: ComposerModalProps): ReactElement {
         tabIndex={-1}
         style={[StyleSheet.absoluteFill, panelFocusStyle, props.style]}
       >
-        <Pressable
+        <ControlPressable
           testID={props.backdropTestID}
           role="button"
           aria-label={props.backdropLabel}

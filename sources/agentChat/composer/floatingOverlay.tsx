@@ -1,4 +1,3 @@
-import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import type { ReactElement, ReactNode, Ref } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
@@ -25,8 +24,6 @@ export interface FloatingOverlayProps {
 export function FloatingOverlay(props: FloatingOverlayProps): ReactElement {
   const { children, maxHeight = 240, scroll = true, width, maxWidth, margin } = props;
   const { colors, radii, shadows } = useAgentUiTheme();
-  // It covers the end of the transcript, where the agent's requests stand.
-  useCountedMoves(true);
   return (
     <View
       testID={props.testID}

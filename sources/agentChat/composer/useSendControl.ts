@@ -1,6 +1,4 @@
 import { delay } from "@zanvo/zoda/lib/abort";
-import { useDoubleTap } from "@zanvo/zoda/lib/useDoubleTap";
-import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useState } from "react";
 import type { AgentInputProps, SendButtonState } from "./composerTypes";
 import { getAgentInputSendState } from "./sendRules";
@@ -22,7 +20,6 @@ export interface SendControl {
 export function useSendControl(props: AgentInputProps): SendControl {
   const { onAbort, isMicActive = false, isSending = false } = props;
   const [isAborting, setAborting] = useState(false);
-  const doubleTap = useDoubleTap();
   const hasAttachments = Boolean(props.attachments?.length);
   const { hasText, isBlocked, isStopMode, canPressSendButton } = getAgentInputSendState({
     ...props,
@@ -50,11 +47,9 @@ export function useSendControl(props: AgentInputProps): SendControl {
 
   function press(): void {
     if (isStopMode) {
-      // In a browser, the app drops the second click of any double click.
-      if (!isNativeBuild || !doubleTap.isSecondTap()) void abort();
+      void abort();
       return;
     }
-    doubleTap.begin();
     props.onLightInteraction?.();
     if (hasContent && !isMicActive) props.onSend();
     else props.onMicPress?.();

@@ -5,7 +5,6 @@ import { ControlSpinner, isActiveState } from "@zanvo/zoda/ui/controls/text/cont
 import { touchHeight } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import { memo, type ReactElement } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
-import { usePausedButton } from "./approvalPause";
 import type { AgentPermissionColors, AgentPermissionTone } from "./permissionTypes";
 
 export interface AgentPermissionAction {
@@ -14,8 +13,8 @@ export interface AgentPermissionAction {
   readonly tone?: AgentPermissionTone;
   readonly loading?: boolean;
   readonly disabled?: boolean;
-  /** Ignores presses for a moment. */
-  readonly paused?: boolean;
+  /** See `ControlPressable`. */
+  readonly aimedAt?: string;
   readonly selected?: boolean;
   readonly inactive?: boolean;
   readonly onPress: () => void;
@@ -76,16 +75,7 @@ function ActionButton({
   readonly colors: ResolvedColors;
 }): ReactElement {
   const theme = useAgentUiTheme();
-  const {
-    id,
-    label,
-    tone = "neutral",
-    loading,
-    disabled,
-    paused = false,
-    selected,
-    inactive,
-  } = action;
+  const { id, label, tone = "neutral", loading, disabled, selected, inactive } = action;
 
   function background(isActive: boolean): string {
     if (selected) return theme.colors.surfaceSelected;
@@ -99,8 +89,10 @@ function ActionButton({
     : { color: colors.defaultText };
   return (
     <ControlPressable
-      {...usePausedButton(paused, Boolean(disabled || loading), action.onPress)}
       role="button"
+      disabled={Boolean(disabled || loading)}
+      aimedAt={action.aimedAt}
+      onPress={action.onPress}
       testID={id}
       aria-label={label}
       aria-busy={loading}
@@ -108,7 +100,7 @@ function ActionButton({
       style={(state) => [
         styles.button,
         { backgroundColor: background(isActiveState(state)) },
-        (disabled || paused) && !loading && styles.disabled,
+        disabled && !loading && styles.disabled,
         inactive && styles.inactive,
       ]}
     >

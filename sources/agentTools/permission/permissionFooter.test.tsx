@@ -1,10 +1,14 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AgentPermissionFooter, type AgentPermissionFooterProps } from "./permissionFooter";
 import { PermissionTicket } from "./permissionTicket";
 import type { AgentPermissionActionHandlers } from "./permissionTypes";
 
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] }));
 afterEach(() => vi.useRealTimers());
+
+/** Lets the time pass in which an approval takes no press. */
+const settle = () => act(() => void vi.advanceTimersByTime(500));
 
 const labels = {
   yes: "Yes",
@@ -41,6 +45,7 @@ function open(props: Props = {}, handlers: Partial<AgentPermissionActionHandlers
     />
   );
   const view = render(footer({}));
+  settle();
   return {
     ...actions,
     text: () => view.container.textContent,
@@ -58,7 +63,10 @@ function deferred() {
 }
 
 const button = (name: string) => screen.getByRole("button", { name });
-const press = (name: string) => act(async () => button(name).click());
+async function press(name: string): Promise<void> {
+  settle();
+  await act(async () => button(name).click());
+}
 const enabled = () =>
   screen
     .queryAllByRole("button")
@@ -187,6 +195,7 @@ test("a lost answer is never resent, and can be given again once a check finds i
     await press("Check status");
   }
   expect(screen.queryByRole("alert")).toBeNull();
+  settle();
   expect(footer.approvePermission).toHaveBeenCalledTimes(1);
   await press("Yes");
   expect(footer.approvePermission).toHaveBeenCalledTimes(2);
@@ -219,6 +228,7 @@ test.each([
 ])("after an error handler returned %j, the request is open: %s", async (result, isOpen) => {
   open({}, { approvePermission: failing(), onError: () => result });
   await press("Yes");
+  settle();
   expect(enabled().includes("Yes")).toBe(isOpen);
 });
 
@@ -276,13 +286,12 @@ test("the reason field: Escape discards, Enter sends, and a failure keeps the te
 });
 
 test("a request disappears when it expires, also beyond the longest timer delay", () => {
-  vi.useFakeTimers();
   const lifetime = 2 ** 31 + 5000;
+  const shownAt = Date.now();
   const footer = open({
     permission: { id: "r1", status: "pending", expiresAt: Date.now() + lifetime },
   });
   // A longer delay would fire at once, over and over.
-  const shownAt = Date.now();
   act(() => void vi.advanceTimersToNextTimer());
   expect(Date.now() - shownAt).toBe(2 ** 31 - 1);
   act(() => vi.advanceTimersByTime(5000));

@@ -6,7 +6,6 @@ import { useStore } from "@zanvo/zoda/lib/useStore";
 import { FocusReturn } from "@zanvo/zoda/ui/controls/focusReturn";
 import { memo, useMemo } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
-import { useApprovalPause, useCountedMoves } from "./approvalPause";
 import { isNativeApproval } from "./nativeChoices";
 import { type AgentPermissionAction, AgentPermissionActions } from "./permissionActions";
 import {
@@ -44,8 +43,8 @@ export interface AgentPermissionFooterProps extends AgentPermissionTool {
   readonly externallyResolving?: boolean;
   /** The request can only be refused, for example because the user has not seen all of it. */
   readonly holdsApprovals?: boolean;
-  /** How long approvals wait after this or another open request has come or gone. */
-  readonly approvalPauseMs?: number;
+  /** All that an approval covers. Once it changes, the buttons that approve count as new ones. */
+  readonly requestText?: string;
   /** A new key starts afresh. Without `readPermissionStatus`, only that unblocks a failed request. */
   readonly scopeKey?: string;
   /** Without it, a reason that was not sent is lost with the footer. */
@@ -64,7 +63,7 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
   actionsStyle,
   externallyResolving = false,
   holdsApprovals = false,
-  approvalPauseMs = 0,
+  requestText = "",
   scopeKey,
   unsentReason,
   actions: handlers,
@@ -80,9 +79,6 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
   const isExpired = useExpired(permission.expiresAt);
 
   const isAnswerable = permission.status === "pending" && !isConfirmed && !isExpired;
-  const isPaused = useApprovalPause(isAnswerable, approvalPauseMs);
-  useCountedMoves(reasonDraft !== null);
-  useCountedMoves(notice !== null);
   if (!isAnswerable && notice?.kind !== "permission-mode") return null;
 
   const isBusy = externallyResolving || inFlight !== null;
@@ -105,7 +101,7 @@ export const AgentPermissionFooter = memo(function AgentPermissionFooter({
         tone,
         loading: inFlight === key,
         disabled: isLocked || (allows && holdsApprovals),
-        paused: allows && isPaused,
+        aimedAt: allows ? `${requestId} ${requestText}` : undefined,
         onPress: () => send(answer),
       };
     },

@@ -16,6 +16,7 @@ import {
 } from "@zanvo/zoda/platform/notifications/index.memory";
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import { markSessionRead } from "@zanvo/zoda/sessionMarks/readMarkers";
+import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openSession, openSessionList } from "../navigation";
 import { SignedInApp } from "../signedInApp";
@@ -67,6 +68,12 @@ const toasts = () =>
   ["status", "alert"]
     .flatMap((role) => screen.queryAllByRole(role))
     .map(({ textContent }) => textContent);
+
+async function press(name: string | RegExp): Promise<void> {
+  const button = await screen.findByRole("button", { name });
+  await aimAt(button);
+  await act(async () => fireEvent.click(button));
+}
 
 function expectFocusInPane(): void {
   const pane = screen.getByRole("complementary", { name: "Activity" });
@@ -207,9 +214,9 @@ test("the activity pane lists what waits before the latest news, with a way to t
   fireEvent.click(screen.getByRole("button", { name: "Show 2 earlier" }));
   expect(listed()?.at(-1)).toBe("News 0");
 
-  fireEvent.click(screen.getByRole("button", { name: "Delete notification · Which name?" }));
+  await press("Delete notification · Which name?");
   expect(requests).not.toContainEqual(expect.stringContaining("dismiss"));
-  await act(async () => fireEvent.click(await screen.findByRole("button", { name: "Delete" })));
+  await press("Delete");
   expect(requests).toContainEqual(expect.stringMatching(/^POST .*old\/dismiss/));
 });
 
@@ -219,10 +226,10 @@ test("an answer by keyboard leaves the focus in the activity pane", async () => 
     approvalEnvelope("second", { title: "Second?", occurredAt: 1 }),
   ]);
   act(() => openMobileDrawerSheet());
-  const remove = screen.getByRole("button", { name: "Delete notification · First?" });
-  act(() => remove.focus());
-  await act(async () => fireEvent.click(remove));
-  await act(async () => fireEvent.click(await screen.findByRole("button", { name: "Delete" })));
+  const remove = "Delete notification · First?";
+  act(() => screen.getByRole("button", { name: remove }).focus());
+  await press(remove);
+  await press("Delete");
   expect(screen.queryByText("First?")).toBeNull();
   expectFocusInPane();
 });
@@ -233,8 +240,8 @@ test("a request loses its buttons' effect when it expires in sight of the user",
   await openClient([approvalEnvelope("short", { expiresAt: Date.now() + 60_000 })]);
   act(() => openMobileDrawerSheet());
   const approve = screen.getByRole("button", { name: /^Yes, approve/ });
-  expect(approve.getAttribute("aria-disabled")).not.toBe("true");
+  expect(approve.matches(":disabled")).toBe(false);
   await act(() => vi.advanceTimersByTimeAsync(60_001));
-  expect(approve.getAttribute("aria-disabled")).toBe("true");
+  expect(approve.matches(":disabled")).toBe(true);
   screen.getByText("Expired");
 });

@@ -1,4 +1,3 @@
-import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { useMachine } from "@zanvo/zoda/hooks/storeHooks";
 import type { Machine } from "@zanvo/zoda/records/machine";
 import { isMachineOnline } from "@zanvo/zoda/records/machineRuntimeReaders";
@@ -29,6 +28,5 @@ function Reason({
   const readiness =
     environments && getSessionTargetReadiness(session, null, [machine], environments);
   const reason = readiness?.ready === false ? readiness.reason : null;
-  useCountedMoves(reason !== null);
   return reason === null ? null : <Notice live tone="warning" icon="wifi-off" title={reason} />;
 }

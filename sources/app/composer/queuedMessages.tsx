@@ -101,6 +101,7 @@ function QueueRow({
         variant="ghost"
         size="sm"
         disabled={busy}
+        aimedAt={text}
         onPress={run("sent", () => {
           onSend?.();
           return sessions.sendQueuedMessageNow(sessionId, id);
@@ -112,6 +113,7 @@ function QueueRow({
         variant="ghost"
         size="sm"
         disabled={busy}
+        aimedAt={text}
         onPress={run("removed", () => sessions.deleteQueuedMessage(sessionId, id, version))}
       />
     </View>

@@ -19,6 +19,7 @@ export function SessionMenu({ session, removal }: SessionMenuProps): ReactElemen
     id: "archive",
     label: "Archive",
     icon: "archive",
+    aimedAt: session.id,
     onPress: () => removal.archive(session),
   };
   const restore = {

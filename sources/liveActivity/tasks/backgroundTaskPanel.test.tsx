@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { router } from "@zanvo/zoda/platform/router";
 import type { BackgroundTask } from "@zanvo/zoda/sync/backgroundTaskRecord";
+import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, expect, test, vi } from "vitest";
 import { backgroundTask } from "../testing/workFixtures";
@@ -79,13 +80,14 @@ test("a row is locked during its request, and shows a refusal", async () => {
   render(
     <BackgroundTaskPanel tasks={[backgroundTask("t", { state: "failed", canRetry: true })]} />,
   );
+  await aimAt(button("Delete t"));
   fireEvent.click(button("Delete t"));
   expect(button("Delete t").textContent).toBe("Deleting…");
-  expect(button("Retry t").getAttribute("aria-disabled")).toBe("true");
+  expect(button("Retry t").matches(":disabled")).toBe(true);
 
   response.resolve(new Response(null, { status: 500 }));
   expect((await screen.findByRole("alert")).textContent).toBe("Delete failed with HTTP 500.");
-  expect(button("Retry t").getAttribute("aria-disabled")).toBeNull();
+  expect(button("Retry t").matches(":disabled")).toBe(false);
 });
 
 test.each([
@@ -99,6 +101,7 @@ test.each([
     },
   });
   render(<BackgroundTaskPanel tasks={[backgroundTask("t", { canCancel: true })]} />);
+  await aimAt(button("Stop t"));
   fireEvent.click(button("Stop t"));
   expect((await screen.findByRole("alert")).textContent).toMatch(words);
 });

@@ -65,6 +65,7 @@ export function BackgroundTaskPanel({
             label={clearing.pending ? "Clearing…" : "Clear all"}
             accessibilityLabel="Clear finished background task records"
             disabled={clearing.pending !== null}
+            aimedAt="finished tasks"
             onPress={() => clearing.run("clear", clearTerminalBackgroundTasks)}
           />
         </View>

@@ -178,7 +178,7 @@ function TaskActionButton(props: {
   readonly disabled: boolean;
   readonly onPress: () => void;
 }): ReactElement {
-  return <Button variant="secondary" size="xs" {...props} />;
+  return <Button variant="secondary" size="xs" aimedAt={props.accessibilityLabel} {...props} />;
 }
 
 function metaText(

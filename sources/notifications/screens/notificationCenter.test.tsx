@@ -3,6 +3,7 @@ import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { router } from "@zanvo/zoda/platform/router";
 import { clientTarget } from "@zanvo/zoda/platform/target";
+import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import {
@@ -37,7 +38,10 @@ vi.mock("@zanvo/zoda/platform/target", async (original) => ({
 
 const APPROVE = "Yes, approve Approval needed";
 const button = (name: string) => screen.getByRole("button", { name });
-const press = (name: string) => act(async () => fireEvent.click(button(name)));
+async function press(name: string): Promise<void> {
+  await aimAt(button(name));
+  await act(async () => fireEvent.click(button(name)));
+}
 
 afterEach(() =>
   act(() => {
@@ -64,6 +68,7 @@ test("a row sends one answer at a time and then shows the choice", async () => {
   );
   await load([approval("a")], { respond });
   render(<NotificationPanel />);
+  await aimAt(button(APPROVE));
   act(() => {
     button(APPROVE).click();
     button("No, reject Approval needed").click();
@@ -113,9 +118,8 @@ test("a press does not answer a request that has just come to the place of anoth
   render(<NotificationPanel />);
   listing.push(approval("b", { title: "Delete it all?", occurredAt: 2 }));
   await act(refreshActionableNotifications);
-  await press("Yes, approve Delete it all?");
+  await act(async () => button("Yes, approve Delete it all?").click());
   expect(respond).not.toHaveBeenCalled();
-  act(() => void vi.advanceTimersByTime(500));
   await press("Yes, approve Delete it all?");
   expect(respond).toHaveBeenCalledTimes(1);
 });

@@ -5,7 +5,7 @@ import { FOCUS_RING_REACH } from "@zanvo/zoda/ui/controls/text/controlText";
 import { EmptyState, LoadingState } from "@zanvo/zoda/ui/controls/uiKit";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { Fragment, type ReactElement, type ReactNode, useEffect, useState } from "react";
+import { Fragment, type ReactElement, type ReactNode, useEffect } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import {
   type ActionableNotification,
@@ -21,7 +21,6 @@ import {
   selectNotifications,
 } from "./centerSelection";
 import { ActionableNotificationRow, type ActionableNotificationRowProps } from "./notificationRow";
-import { waitsForUser } from "./rowText";
 import { useNotificationCenters } from "./useNotificationCenters";
 
 export interface ActionableNotificationCenterProps
@@ -45,8 +44,6 @@ export interface ActionableNotificationCenterProps
   readonly onClose?: () => void;
 }
 
-/** A press that was meant for another request can still arrive within this time. */
-const ANSWER_PAUSE_MS = 500;
 const NOTHING = { title: "No notifications", detail: "Updates about your work will show up here." };
 const EMPTY_TEXTS: Partial<Record<NotificationAttention, typeof NOTHING>> = {
   "needs-you": {
@@ -75,7 +72,6 @@ export function ActionableNotificationCenter(
   const isSettled = center.loadStatus === "ready" && !center.offline && !center.refreshing;
   const scrolls = props.layout !== "content";
   useRefreshAtExpiry(items);
-  const holdsAnswers = useAnswerPause(items);
 
   // A row's pending answer and error must not survive into another account or session.
   const owner = `${inApp.scope.accountId}:${inApp.scope.runtimeEpoch}:${center.generation}`;
@@ -89,7 +85,6 @@ export function ActionableNotificationCenter(
         compact={compact}
         singleLine={singleLine}
         sourceAvailable={isSourceAvailable(item, center)}
-        holdsAnswers={holdsAnswers}
         localExtensionId={extensionIdOf(item, inApp.history)}
         onOpen={onClose}
         onOpenLink={props.onOpenLink}
@@ -146,18 +141,6 @@ function useRefreshAtExpiry(items: readonly ActionableNotification[]): void {
   useEffect(() => {
     if (passed !== undefined) quietly(refreshActionableNotifications);
   }, [passed]);
-}
-
-/** True for a moment after a request has come, gone or changed, and with it the place of the others. */
-function useAnswerPause(items: readonly ActionableNotification[]): boolean {
-  const requests = items.filter(waitsForUser).map(({ id, title, body }) => [id, title, body]);
-  const shown = items.length > 0 && JSON.stringify(requests);
-  const [settled, setSettled] = useState(shown);
-  useEffect(() => {
-    const timer = setTimeout(() => setSettled(shown), ANSWER_PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [shown]);
-  return settled !== false && settled !== shown;
 }
 
 function extensionIdOf(

@@ -45,6 +45,7 @@ export function RowControls({ row }: RowProps): ReactElement {
           title="Delete notification"
           accessibilityLabel={`Delete notification · ${label}`}
           disabled={isChanging}
+          aimedAt={row.aimedAt}
           onPress={row.remove}
         />
       )}
@@ -65,6 +66,7 @@ export function AnswerButton({ row, action, label, ...look }: AnswerButtonProps)
       label={row.sendingActionId === action.id ? "Sending…" : label}
       accessibilityLabel={`${responseLabel(action)} ${row.item.title}`}
       disabled={!row.canAnswer}
+      aimedAt={row.aimedAt}
       onPress={() => row.answer(action.id)}
     />
   );

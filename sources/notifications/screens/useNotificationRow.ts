@@ -30,8 +30,6 @@ export interface NotificationRowOptions {
   readonly item: ActionableNotification;
   /** False while the item's source cannot be reached: it can then only be opened. */
   readonly sourceAvailable: boolean;
-  /** True while a press may have been meant for another row. */
-  readonly holdsAnswers?: boolean;
   /** Called after the row opened its target. */
   readonly onOpen?: () => void;
   /** Returns true if it opened the route itself. */
@@ -116,9 +114,11 @@ export function useNotificationRow(options: NotificationRowOptions) {
   return {
     item,
     text,
+    /** See `ControlPressable`. */
+    aimedAt: JSON.stringify([item.id, item.title, item.body]),
     sourceAvailable,
     canRespond,
-    canAnswer: canRespond && !options.holdsAnswers && sendingActionId === null,
+    canAnswer: canRespond && sendingActionId === null,
     isUnread: item.state === "unread",
     canOpen: route !== null && (options.hasScreen?.(route) ?? true),
     waits,

@@ -17,6 +17,7 @@ import { answerMemoryQuestions } from "@zanvo/zoda/platform/alerts/index.memory"
 import { initialLink, onLink } from "@zanvo/zoda/platform/links";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore/index.memory";
 import { setMemoryTargetCompanion } from "@zanvo/zoda/platform/targetCompanion/index.memory";
+import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createAccountServer } from "../../../dev/platform/accountServer";
 import { followPairingLinks } from "../pairing/pairingLink";
@@ -61,14 +62,13 @@ function openScreen(requireExplicitAccountSelection = false) {
   return { onUnlocked, close: unmount };
 }
 
-const press = async (label: string): Promise<void> => {
-  fireEvent.click(await screen.findByText(label));
-};
-
-async function confirmRemoval(): Promise<void> {
-  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 1000);
-  await press("Confirm remove local profile");
+async function press(label: string): Promise<void> {
+  const text = await screen.findByText(label);
+  await aimAt(text.closest("button") ?? text);
+  fireEvent.click(text);
 }
+
+const confirmRemoval = () => press("Confirm remove local profile");
 
 function submitPin(field: HTMLElement, pin: string): void {
   fireEvent.change(field, { target: { value: pin } });
@@ -130,7 +130,7 @@ describe("a phone with one account", () => {
     const { onUnlocked } = openScreen(true);
     await press("Remove local profile");
     // The second tap of a double tap.
-    await press("Confirm remove local profile");
+    fireEvent.click(await screen.findByText("Confirm remove local profile"));
     expect(await vault.listProfiles()).toHaveLength(1);
     await confirmRemoval();
     await screen.findByText(/^Profile removed from this phone\./);

@@ -85,7 +85,7 @@ function ForgottenPin({
         {`Your recovery key opens ${accountName} again. Until then, everything stays as it is.`}
       </Text>
       <PrimaryButton label="Use recovery key" onPress={onRecover} />
-      <LinkButton label="Remove account from this phone" onPress={onRemove} />
+      <LinkButton label="Remove account from this phone" aimedAt={accountName} onPress={onRemove} />
       <BackArrow onPress={onBack} />
     </SetupPage>
   );

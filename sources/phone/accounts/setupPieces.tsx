@@ -38,7 +38,7 @@ export function SetupNotice({
 export interface SetupButtonProps
   extends Pick<
     ComponentProps<typeof Button>,
-    "label" | "disabled" | "loading" | "trailingIcon" | "accessibilityLabel" | "testID"
+    "label" | "disabled" | "loading" | "trailingIcon" | "accessibilityLabel" | "aimedAt" | "testID"
   > {
   readonly onPress: () => void;
 }

@@ -1,7 +1,6 @@
 import { accountDisplayName } from "@zanvo/zoda/accountScreens/accountNames";
 import { isLongEnoughPin } from "@zanvo/zoda/authV3/vault/pinRule";
 import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
-import { useDoubleTap } from "@zanvo/zoda/lib/useDoubleTap";
 import { describeAccountProfileIdentity } from "@zanvo/zoda/pairing/pairingIdentity";
 import { ZanvoMark } from "@zanvo/zoda/startupVisuals/zanvoMark";
 import { InlineInput } from "@zanvo/zoda/ui/controls/uiKit";
@@ -142,16 +141,12 @@ function RemoveAction({
 }: Pick<StoredAccountsPageProps, "screen" | "state"> & {
   readonly profile: AccountProfileHeader;
 }): ReactElement {
-  const doubleTap = useDoubleTap();
   if (removeCandidateId !== profile.profileId) {
     return (
       <LinkButton
         label="Remove local profile"
         disabled={busy}
-        onPress={() => {
-          doubleTap.begin();
-          screen.change({ removeCandidateId: profile.profileId });
-        }}
+        onPress={() => screen.change({ removeCandidateId: profile.profileId })}
       />
     );
   }
@@ -159,14 +154,14 @@ function RemoveAction({
     <LinkButton
       label={busy ? "Removing…" : "Confirm remove local profile"}
       disabled={busy}
-      onPress={() => {
-        if (doubleTap.isSecondTap()) return;
+      aimedAt={profile.profileId}
+      onPress={() =>
         void removeProfile(
           screen,
           profile,
           "Profile removed from this phone. Pair it again from your desktop to create a fresh device credential.",
-        );
-      }}
+        )
+      }
     />
   );
 }

@@ -1,5 +1,5 @@
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
-import type { KeyboardEvent, ReactElement, ReactNode, Ref } from "react";
+import { type KeyboardEvent, type ReactElement, type ReactNode, type Ref, useRef } from "react";
 import {
   type GestureResponderEvent,
   Pressable,
@@ -8,6 +8,7 @@ import {
   type View,
   type ViewStyle,
 } from "react-native";
+import { useAimedPress } from "./aimedPress";
 import {
   type ControlInteractionState,
   useControlAppearance,
@@ -30,6 +31,11 @@ export interface ControlPressableProps
   extends Omit<PressableProps, "accessibilityState" | "children" | "onPress" | "style"> {
   readonly ref?: Ref<View>;
   readonly onPress?: (event: GestureResponderEvent) => void;
+  /**
+   * What a press acts on, for a control that allows, stops or removes something or answers an agent. It takes
+   * only presses that were aimed at it while this was the same; see `aimedPress`.
+   */
+  readonly aimedAt?: string;
   readonly children?: ReactNode | ((state: ControlInteractionState) => ReactNode);
   readonly style?:
     | StyleProp<ViewStyle>
@@ -43,9 +49,13 @@ export function ControlPressable({
   ref,
   title,
   style,
-  ...pressable
+  aimedAt,
+  ...props
 }: ControlPressableProps): ReactElement {
   const focus = useControlAppearance().focus();
+  const view = useRef<View>(null);
+  const onPress = useAimedPress(view, props.disabled ? undefined : aimedAt, props.onPress);
+  const pressable = { ...props, onPress };
   // In a browser a button cannot have a value, so announce the value as part of the hint.
   const hint = [pressable["aria-valuetext"], pressable.accessibilityHint]
     .filter(Boolean)
@@ -54,7 +64,7 @@ export function ControlPressable({
     <Pressable
       {...pressable}
       {...controlAttributes(pressable)}
-      ref={useControlTargetRef(ref, title ?? "", hint)}
+      ref={useControlTargetRef(ref, title ?? "", hint, view)}
       style={(state) => [catchesPresses, focus, typeof style === "function" ? style(state) : style]}
     />
   );

@@ -3,8 +3,10 @@ import { numberOr } from "@zanvo/zoda/lib/records";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { type ReactElement, type ReactNode, useState } from "react";
-import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { platformAccessibilityRole } from "../controls/accessibilityRoles";
+import { ControlPressable } from "../controls/interaction";
+import type { AnchorRectangle } from "../controls/menus/windowPlace";
 import type { ZodaPalette } from "../theme/zodaTheme";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
 import { CARD_RADIUS } from "../tokens/kitMetrics";
@@ -13,15 +15,9 @@ import { panelFocusStyle, useDialogFocusBoundary } from "./overlayFocus";
 import type { WindowInsets } from "./windowInsets";
 import { useOverlayInsets } from "./windowTitleBar";
 
-export type OverlayVariant = "popover" | "drawer" | "lightbox";
+export type { AnchorRectangle };
 
-/** The bounds of the control that owns a popover, in window coordinates. */
-export interface AnchorRectangle {
-  readonly x: number;
-  readonly y: number;
-  readonly width: number;
-  readonly height: number;
-}
+export type OverlayVariant = "popover" | "drawer" | "lightbox";
 
 const NO_ANCHOR: AnchorRectangle = { x: 0, y: 0, width: 0, height: 0 };
 const POPOVER_WIDTH = 240;
@@ -160,7 +156,7 @@ function Backdrop({
 }): ReactElement {
   const isHidden = label === null;
   return (
-    <Pressable
+    <ControlPressable
       testID={testID}
       disabled={!onPress}
       onPress={onPress}

@@ -166,7 +166,7 @@ export function dialogFocusTargets(container: HTMLElement): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (element) =>
       element.tabIndex >= 0 &&
-      !element.matches(':disabled, [aria-disabled="true"], input[type="hidden"]') &&
+      !element.matches(':disabled, input[type="hidden"]') &&
       !element.closest(HIDDEN) &&
       element.checkVisibility?.({ visibilityProperty: true }) !== false,
   );

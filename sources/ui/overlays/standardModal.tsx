@@ -15,6 +15,8 @@ export interface StandardModalPrimaryAction {
   readonly tone?: "primary" | "danger" | "attention";
   readonly loading?: boolean;
   readonly disabled?: boolean;
+  /** See `ControlPressable`. */
+  readonly aimedAt?: string;
   readonly onPress?: () => void;
   readonly testID?: string;
 }
@@ -87,6 +89,7 @@ export function StandardModal({
           variant={primary.tone ?? "primary"}
           loading={primary.loading}
           disabled={primary.disabled}
+          aimedAt={primary.aimedAt}
           onPress={() => primary.onPress?.()}
           testID={primary.testID ?? derivedID("confirm")}
         />
@@ -133,7 +136,7 @@ export function Dialog({
 }: DialogProps): ReactElement {
   const primary =
     !hideFooter && confirmLabel && onConfirm
-      ? { label: confirmLabel, onPress: onConfirm, loading: busy }
+      ? { label: confirmLabel, aimedAt: confirmLabel, onPress: onConfirm, loading: busy }
       : undefined;
   return (
     <StandardModal

@@ -9,15 +9,9 @@ import {
   useContext,
   useState,
 } from "react";
-import {
-  type LayoutChangeEvent,
-  Pressable,
-  ScrollView,
-  StyleSheet,
-  View,
-  type ViewStyle,
-} from "react-native";
+import { type LayoutChangeEvent, ScrollView, StyleSheet, View, type ViewStyle } from "react-native";
 import { platformAccessibilityRole } from "../controls/accessibilityRoles";
+import { ControlPressable } from "../controls/interaction";
 import {
   FormButtonScope,
   PageContentScope,
@@ -141,7 +135,7 @@ export function StandardModalFrame({
             onLayout={measure(setMeasuredHeight)}
             style={[styles.room, !sizes.isCompact && styles.roomAround]}
           >
-            <Pressable
+            <ControlPressable
               testID={testID && `${testID}-backdrop`}
               accessible={false}
               focusable={false}

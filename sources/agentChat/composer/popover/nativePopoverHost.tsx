@@ -1,6 +1,7 @@
 /** A region of a screen that shows one anchored popover at a time, without a system modal. */
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { onHardwareBack } from "@zanvo/zoda/platform/hardwareBack";
+import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { pointerEventStyles } from "@zanvo/zoda/ui/controls/styles/pointerEventStyles";
 import { panelFocusStyle, useDialogFocusBoundary } from "@zanvo/zoda/ui/overlays/overlayFocus";
 import {
@@ -17,7 +18,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { Pressable, StyleSheet, Text, View } from "react-native";
+import { StyleSheet, Text, View } from "react-native";
 import { agentPointerEventStyles } from "../../messages/pointerEventStyles";
 import { ComposerButton } from "../composerPrimitives";
 import { NativePopoverBridge, type PopoverPresentation } from "./popoverBridge";
@@ -107,7 +108,7 @@ function PopoverLayer({ bridge, presentation, viewport, Viewport }: PopoverLayer
       testID="native-popover-layer"
       style={[StyleSheet.absoluteFill, agentPointerEventStyles.boxNone]}
     >
-      <Pressable
+      <ControlPressable
         testID="composer-settings-backdrop"
         role="button"
         aria-label="Dismiss selector"

@@ -1,5 +1,6 @@
 /** Renders the composer in a page that has no layout of its own. */
 import { act, fireEvent, render, screen } from "@testing-library/react";
+import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { type ReactElement, useState } from "react";
 import { onTestFinished, vi } from "vitest";
 import { AgentInput, NativeAutocompleteHost } from "../agentInput";
@@ -49,5 +50,7 @@ export async function pressKey(key: string, modifiers: KeyboardEventInit = {}): 
 }
 
 export async function press(name: string | RegExp, role = "button"): Promise<void> {
-  await act(async () => void fireEvent.click(screen.getByRole(role, { name })));
+  const control = screen.getByRole(role, { name });
+  await aimAt(control);
+  await act(async () => void fireEvent.click(control));
 }

@@ -1,10 +1,5 @@
 /** Takes the answer to an agent's question: one of its choices, or the user's own words. */
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
-import {
-  useApprovalPause,
-  useCountedMoves,
-  usePausedButton,
-} from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { ReplyField } from "@zanvo/zoda/agentTools/permission/replyField";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import type { UserInputAnswer } from "@zanvo/zoda/host/hostGroups";
@@ -24,7 +19,6 @@ import { type ReactElement, useRef, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useFailureNotice } from "../../composer/useFailureNotice";
 import { useTranscriptContext } from "../transcriptContext";
-import { APPROVAL_PAUSE_MS } from "./openRequests";
 import { useUnsentReply } from "./useUnsentReply";
 
 export interface AnswerFormProps {
@@ -45,10 +39,7 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
   /** A second press can arrive before the next render. */
   const isSending = useRef(false);
   const [sending, setSending] = useState<UserInputAnswer | null>(null);
-  /** While true, presses do nothing. A disabled button would lose the keyboard focus each time. */
-  const isPaused = useApprovalPause(true, APPROVAL_PAUSE_MS);
-  useCountedMoves(draft !== null);
-  useCountedMoves(notice !== null);
+  const aimedAt = JSON.stringify(question);
 
   function write(text: string | null): void {
     setDraft(text);
@@ -85,7 +76,7 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
               isFirst={index === 0}
               isRecommended={choice.id === recommendedChoiceId}
               isSending={sending?.choiceId === choice.id}
-              isPaused={isPaused}
+              aimedAt={aimedAt}
               disabled={sending !== null}
               onPress={() => void answer({ choiceId: choice.id })}
             />
@@ -104,7 +95,7 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
       ) : (
         <OwnWords
           text={draft}
-          isPaused={isPaused}
+          aimedAt={aimedAt}
           sending={sending}
           onChange={write}
           onSend={(text) => void answer({ text })}
@@ -117,14 +108,14 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
 
 interface OwnWordsProps {
   readonly text: string;
-  readonly isPaused: boolean;
+  readonly aimedAt: string;
   readonly sending: UserInputAnswer | null;
   /** Called with null to close the field. */
   readonly onChange: (text: string | null) => void;
   readonly onSend: (text: string) => void;
 }
 
-function OwnWords({ text, isPaused, sending, onChange, onSend }: OwnWordsProps): ReactElement {
+function OwnWords({ text, aimedAt, sending, onChange, onSend }: OwnWordsProps): ReactElement {
   const answer = text.trim();
   const cancel = () => onChange(null);
   return (
@@ -145,7 +136,8 @@ function OwnWords({ text, isPaused, sending, onChange, onSend }: OwnWordsProps):
           size="sm"
           loading={sending?.text !== undefined}
           disabled={sending !== null || answer === ""}
-          onPress={() => !isPaused && onSend(answer)}
+          aimedAt={aimedAt}
+          onPress={() => onSend(answer)}
         />
         <Button
           label="Cancel"
@@ -164,7 +156,7 @@ interface ChoiceProps {
   readonly isFirst: boolean;
   readonly isRecommended: boolean;
   readonly isSending: boolean;
-  readonly isPaused: boolean;
+  readonly aimedAt: string;
   readonly disabled: boolean;
   readonly onPress: () => void;
 }
@@ -174,7 +166,7 @@ function Choice({
   isFirst,
   isRecommended,
   isSending,
-  isPaused,
+  aimedAt,
   disabled,
   onPress,
 }: ChoiceProps): ReactElement {
@@ -182,8 +174,10 @@ function Choice({
   const { typography } = useAgentUiTheme();
   return (
     <ControlPressable
-      {...usePausedButton(isPaused, disabled, onPress)}
       role="button"
+      disabled={disabled}
+      aimedAt={aimedAt}
+      onPress={onPress}
       aria-busy={isSending}
       style={(state) => [
         styles.choice,

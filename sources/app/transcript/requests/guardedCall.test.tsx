@@ -1,5 +1,4 @@
-import { act, render, screen } from "@testing-library/react";
-import { FloatingOverlay } from "@zanvo/zoda/agentChat/composer/floatingOverlay";
+import { act, screen } from "@testing-library/react";
 import {
   event,
   gateAnswer,
@@ -232,8 +231,6 @@ test("a press that was meant for one request does not allow the next one in its 
   await pressAgain();
   expect(allowPermission).toHaveBeenCalledTimes(1);
   const changes = [
-    // The answered request folds only now, which moves the other one up.
-    [one, two, gateAnswer("zoda:one:1", { result: "approved" })],
     [gateStart("zoda:two:1", "two", { command: "rm -r ~" })],
     [gateStart("zoda:two:1", "another", { command: "rm -r ~" })],
   ];
@@ -263,14 +260,6 @@ test.each<[string, () => Promise<void>]>([
     },
   ],
   ["reports a failed answer", () => press("Deny")],
-  [
-    "is no longer covered by a picker",
-    async () => {
-      const { unmount } = render(<FloatingOverlay />);
-      act(() => void vi.advanceTimersByTime(500));
-      unmount();
-    },
-  ],
 ])("the second tap of a double tap allows nothing when a request %s", async (_, tap) => {
   const allowPermission = vi.fn(async () => {});
   const { show } = openTranscript({ allowPermission });

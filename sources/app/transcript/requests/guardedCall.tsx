@@ -5,7 +5,6 @@ import {
   renderAgentTool,
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
-import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -16,7 +15,6 @@ import { toolKindOf } from "../calls/toolKinds";
 import { StartsOpen, TOOL_VIEWS } from "../calls/toolViews";
 import { useTranscriptContext } from "../transcriptContext";
 import { useFocusAfterAnswer } from "../useFocusAfterAnswer";
-import { APPROVAL_PAUSE_MS } from "./openRequests";
 import { agentsReason, outcomeText, permissionLabels } from "./permissionTexts";
 import { requestContent } from "./requestContent";
 import { awaitsPermission } from "./requestedCall";
@@ -45,31 +43,24 @@ export function GuardedCall({
   );
   const [startsOpen] = useState(content !== null && content.lines <= MAX_LINES_LEFT_OPEN);
   const note = isWaiting ? agentsReason(tool) : outcomeText(permission);
+  const requestText = useMemo(() => JSON.stringify([content, note]), [content, note]);
   const fold = useRequestFold(content);
   const isWhole = content?.isWhole ?? true;
   const isUnseen = fold.isFolded || !isWhole;
   const unsentReason = useUnsentReply(permission.id);
   const [request, passFocus] = useFocusAfterAnswer();
-  const [isAnswered, setAnswered] = useState(false);
-  // Other requests move twice: when this one loses its buttons, and when it folds with the recorded answer.
-  useCountedMoves(isWaiting);
-  const actions = useMemo(() => {
-    const accept = (answer: Promise<unknown>) => passFocus(answer).then(() => setAnswered(true));
-    return {
+  const actions = useMemo(
+    () => ({
       ...permissions,
       approvePermission: (response: AgentPermissionResponse) =>
-        accept(permissions.approvePermission(response)),
+        passFocus(permissions.approvePermission(response)),
       denyPermission: (response: AgentPermissionResponse) =>
-        accept(permissions.denyPermission(response)),
-    };
-  }, [permissions, passFocus]);
+        passFocus(permissions.denyPermission(response)),
+    }),
+    [permissions, passFocus],
+  );
   return (
-    <RequestFrame
-      view={request}
-      label="Permission request"
-      isWaiting={isWaiting}
-      keepsHeight={isAnswered && isWaiting}
-    >
+    <RequestFrame view={request} label="Permission request" isWaiting={isWaiting}>
       {content ? (
         <RequestView content={content} fold={fold} />
       ) : (
@@ -99,7 +90,7 @@ export function GuardedCall({
           // In other sessions the agent writes the input, and with it what the buttons would say.
           toolInput={runsNatively ? tool.input : undefined}
           holdsApprovals={isUnseen}
-          approvalPauseMs={APPROVAL_PAUSE_MS}
+          requestText={requestText}
           labels={permissionLabels(tool.name)}
           colors={{
             defaultText: palette.text,

@@ -1,5 +1,5 @@
 import { panelFocusStyle } from "@zanvo/zoda/ui/overlays/overlayFocus";
-import { type ReactElement, type ReactNode, type RefObject, useEffect, useState } from "react";
+import { type ReactElement, type ReactNode, type RefObject, useEffect } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
 import { useTranscriptContext } from "../transcriptContext";
 
@@ -11,20 +11,16 @@ export function RequestFrame({
   view,
   label,
   isWaiting,
-  keepsHeight = false,
   style,
   children,
 }: {
   readonly view: RefObject<View | null>;
   readonly label: string;
   readonly isWaiting: boolean;
-  /** Nothing below moves up while the user's answer is on its way into the transcript. */
-  readonly keepsHeight?: boolean;
   readonly style?: StyleProp<ViewStyle>;
   readonly children: ReactNode;
 }): ReactElement {
   const { requestViews } = useTranscriptContext();
-  const [height, setHeight] = useState(0);
   useEffect(() => {
     const row = view.current;
     if (!row || !isWaiting) return;
@@ -38,8 +34,7 @@ export function RequestFrame({
       role="group"
       aria-label={label}
       tabIndex={-1}
-      onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}
-      style={[panelFocusStyle, style, keepsHeight && { minHeight: height }]}
+      style={[panelFocusStyle, style]}
     >
       {children}
     </View>

@@ -3,7 +3,6 @@ import { useAgentTranscriptReaderIntent, useAgentUiTheme } from "@zanvo/zoda/age
 import { DiffHunks } from "@zanvo/zoda/agentChat/shared/diffContainer";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
 import { CommandText, OrderedText } from "@zanvo/zoda/agentTools/disclosures/commandText";
-import { useCountedMoves } from "@zanvo/zoda/agentTools/permission/approvalPause";
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -44,7 +43,6 @@ export function useRequestFold(content: RequestContent | null): RequestFold {
   const maxHeight = clamp(windowHeight - OTHER_HEIGHT, leastHeight, MAX_HEIGHT);
   const isLong = content !== null && (content.lines > MAX_LINES || height > maxHeight);
   const isFolded = isLong && !isUnfolded;
-  useCountedMoves(isFolded);
   return {
     maxHeight,
     isLong,

@@ -4,6 +4,7 @@ import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import { transcript } from "@zanvo/zoda/projection/testing/transcriptRows";
+import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { vi } from "vitest";
 import { SessionTranscript } from "../sessionTranscript";
 
@@ -36,8 +37,9 @@ export function openTranscript(sessions: ZanvoZodaHost["sessions"] = {}) {
   };
 }
 
-/** With fake timers, it first lets the moment pass in which an approval cannot be given. */
 export async function press(name: string | RegExp, index = 0): Promise<void> {
-  if (vi.isFakeTimers()) act(() => void vi.advanceTimersByTime(500));
-  await act(async () => screen.getAllByRole("button", { name })[index]?.click());
+  const button = screen.getAllByRole("button", { name })[index];
+  if (!button) throw new Error(`There is no such button: ${name} ${index}`);
+  await aimAt(button);
+  await act(async () => button.click());
 }

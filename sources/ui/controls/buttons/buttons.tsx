@@ -133,6 +133,8 @@ export interface ControlButtonProps {
   readonly accessibilityLabel?: string;
   readonly accessibilityHint?: string;
   readonly hasPopup?: PopupKind;
+  /** See `ControlPressable`. The variants "stop" and "danger" always take aimed presses only. */
+  readonly aimedAt?: string;
   readonly onPress?: (event: GestureResponderEvent) => void;
   readonly testID?: string;
   /** Positions the button. Size and colour properties are ignored, except `minHeight`. */
@@ -157,6 +159,7 @@ export function ControlButton({
   accessibilityLabel,
   accessibilityHint,
   hasPopup,
+  aimedAt = variant === "stop" || variant === "danger" ? label : undefined,
   onPress,
   testID,
   style,
@@ -193,6 +196,7 @@ export function ControlButton({
       aria-current={current ? "page" : undefined}
       aria-haspopup={hasPopup}
       disabled={isDisabled || loading}
+      aimedAt={aimedAt}
       onPress={onPress}
       testID={testID}
       style={(state) => [
@@ -286,6 +290,8 @@ export interface ControlIconButtonProps {
   readonly countBadge?: Pick<CountBadgeProps, "count" | "tone" | "testID">;
   /** -1 keeps the button from the Tab key, for a group that the arrow keys lead through. */
   readonly tabIndex?: 0 | -1;
+  /** See `ControlPressable`. */
+  readonly aimedAt?: string;
   readonly onPress?: (event: GestureResponderEvent) => void;
   /** Called on a long press, and in a browser also on right click and the Menu key. */
   readonly onSecondaryAction?: (event: GestureResponderEvent) => void;
@@ -316,6 +322,7 @@ export function ControlIconButton({
   disabled = false,
   countBadge,
   tabIndex,
+  aimedAt,
   onPress,
   onSecondaryAction,
   accessibilityLabel,
@@ -365,6 +372,7 @@ export function ControlIconButton({
       disabled={isInactive}
       tabIndex={tabIndex}
       hitSlop={touchHitSlop(side)}
+      aimedAt={aimedAt}
       onPress={onPress}
       onLongPress={onSecondaryAction}
       testID={testID}

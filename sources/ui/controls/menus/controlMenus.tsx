@@ -132,6 +132,8 @@ export interface ControlMenuItemProps {
   readonly tone?: "accent";
   readonly destructive?: boolean;
   readonly disabled?: boolean;
+  /** See `ControlPressable`. */
+  readonly aimedAt?: string;
   readonly onPress?: () => void;
   readonly accessibilityRole?: "menuitem" | "menuitemradio" | "menuitemcheckbox" | (string & {});
   readonly accessibilityLabel?: string;
@@ -167,6 +169,7 @@ export function ControlMenuItem(item: ControlMenuItemProps): ReactElement {
       aria-expanded={given.expanded}
       aria-busy={given.busy}
       disabled={disabled}
+      aimedAt={item.aimedAt}
       onPress={() => item.onPress?.()}
       title={item.title}
       testID={item.testID}

@@ -2,7 +2,14 @@ import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { type RefObject, useLayoutEffect, useState } from "react";
 import type { View } from "react-native";
-import type { AnchorRectangle } from "../../overlays/overlay";
+
+/** The bounds of a view, such as the control that owns a popover, in window coordinates. */
+export interface AnchorRectangle {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
 
 /**
  * Measures a view in the window each time its popover opens; undefined until then. The phone

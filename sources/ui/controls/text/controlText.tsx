@@ -8,6 +8,7 @@ import {
   type ReactNode,
   type Ref,
   type RefCallback,
+  type RefObject,
   useCallback,
   useMemo,
 } from "react";
@@ -194,9 +195,11 @@ export function useControlTargetRef(
   ref: Ref<View> | undefined,
   title?: string,
   hint?: string,
+  ownRef?: RefObject<View | null>,
 ): RefCallback<View> {
   return useCallback(
     (target) => {
+      if (ownRef) ownRef.current = target;
       if (!isNativeBuild && target) {
         const element = target as unknown as HTMLElement;
         setAttribute(element, "title", title);
@@ -205,7 +208,7 @@ export function useControlTargetRef(
       if (typeof ref === "function") return ref(target);
       if (ref) ref.current = target;
     },
-    [ref, title, hint],
+    [ref, title, hint, ownRef],
   );
 }
 

@@ -23,6 +23,8 @@ export interface ContextMenuItem {
   readonly shortcut?: string;
   readonly destructive?: boolean;
   readonly disabled?: boolean;
+  /** See `ControlPressable`. */
+  readonly aimedAt?: string;
   /** Opens in place of the current level; `onPress` is then ignored. */
   readonly submenu?: readonly ContextMenuEntry[];
   readonly onPress?: () => void;
@@ -115,6 +117,7 @@ function OpenMenu({
                   shortcut={entry.shortcut}
                   destructive={entry.destructive}
                   disabled={entry.disabled}
+                  aimedAt={entry.aimedAt}
                   trailing={entry.submenu && <ControlIcon name="chevron-right" size={14} />}
                   testID={`${testID}-item-${entry.id}`}
                   onPress={() => press(entry)}
