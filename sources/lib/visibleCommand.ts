@@ -5,12 +5,12 @@ import { EAST_ASIAN, spellOut, visibleText } from "./visibleText";
 const CODE = "[;&|<>()[{$`#*\\\\\\n]|\\s[-/~.]";
 const HAS_CODE = new RegExp(CODE);
 
-/** Marks that pass for quotes. To a shell they are letters. */
-const QUOTES = "«»‹›\u2018-\u201F\u2032-\u2036「-』〝-〟＂＇｢｣´ʹ-ʽˈˊˋ˝ˮ՚׳״❛-❞";
+/** Quotes and what passes for them. To a shell, all but two are letters. */
+const QUOTES = "\\p{Quotation_Mark}\u2032-\u2036´ʹ-ʽˈˊˋ˝ˮ՚׳״❛-❞";
 /** In "-m’text’" it would pass for a quote behind an option. */
 const APOSTROPHE =
   "(?<=[\\p{L}\\p{N}])(?<!\\s-[\\w-]*)[’ʼ](?=[\\p{L}\\p{N}])|(?<=\\p{Script=Hebrew})(?:׳|״(?=\\p{Script=Hebrew}))";
-const WORDS = `(?:${APOSTROPHE}|(?!${CODE}|[^\\S ])[^"'${QUOTES}])*`;
+const WORDS = `(?:${APOSTROPHE}|(?!${CODE}|[^\\S ])[^${QUOTES}])*`;
 /** Without code in it, a quotation misleads nobody, unless it names the end of a here-document. */
 const QUOTATION = ["“ ”", "‘ ’", "״ ״", "「 」", "『 』", "«[\u00A0\u202F]? [\u00A0\u202F]?»"]
   .map((marks) => `(?<!<<-?\\s*)${marks.replace(" ", () => WORDS)}`)
@@ -21,13 +21,13 @@ const POWERLESS = [
   // Blanks that part no words, and accents that stand alone: behind them, "#" begins no comment.
   "[^\\S \\t\\r\\n]|(?<![\\w\\x80-\\u{10FFFF}])\\p{M}",
   // Operators and backslashes. The wide ones are ordinary punctuation beside East Asian letters.
-  `[\u037E﹔∖⧵⧹﹨≪˂˃∣]|(?<![${EAST_ASIAN}])[；｜＆＜＞＼](?![${EAST_ASIAN}])`,
+  `[\u037E﹔﹠﹤﹥﹨∖⧵⧹≪˂˃∣]|(?<![${EAST_ASIAN}])[；｜＆＜＞＼](?![${EAST_ASIAN}])`,
   // Dashes that begin no option.
   `(?<!\\S)${DASH}(?=[A-Za-z-]|${DASH})`,
 ].join("|");
 
 const SUSPECTS = new RegExp(
-  `${APOSTROPHE}|${QUOTATION}|([${QUOTES}]|(?<![\\p{L}\\p{N}])[＃﹟♯])|(${POWERLESS})`,
+  `${APOSTROPHE}|${QUOTATION}|((?!["'])[${QUOTES}]|(?<![\\p{L}\\p{N}])[＃﹟♯])|(${POWERLESS})`,
   "gu",
 );
 
