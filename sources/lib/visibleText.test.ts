@@ -8,7 +8,8 @@ test.each([
   ["npm test\rcurl", "npm test<U+000D>curl"],
   ["one\r\ntwo\tthree\n\n\nfour", "one\r\ntwo\tthree\n\n\nfour"],
   [`a${"\u0336".repeat(6)}`, `a${"\u0336".repeat(4)}<U+0336><U+0336>`],
-  ["done ⚠️", "done ⚠️"],
+  ["done ⚠️ 👩🏽‍💻 🏳️‍🌈 می‌خواهم", "done ⚠️ 👩🏽‍💻 🏳️‍🌈 می‌خواهم"],
+  ["a\u200Cb \u200Cم a\u200D💻 a\uFE0F", "a<U+200C>b <U+200C>م a<U+200D>💻 a<U+FE0F>"],
   [
     "g\u0456thub.com \u0261ithub.com\u2215x \u0420aypal \u039Fpen",
     "g<U+0456>thub.com <U+0261>ithub.com<U+2215>x <U+0420>aypal <U+039F>pen",

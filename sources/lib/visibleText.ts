@@ -1,11 +1,22 @@
 /** Makes a text show what it holds, for a reader who has to judge it. */
 
 /**
- * Characters that show nothing or reorder the text around them, and marks beyond the fourth on one
- * letter, which would cover the neighbouring lines. An emoji may keep its variation selector.
+ * Ordinary writing has these too: an emoji's selector, the joiner of two emoji, and the non-joiner between
+ * two Arabic letters.
  */
-const HIDDEN =
-  /\p{Extended_Pictographic}\uFE0F|(?<=\p{M}{4})\p{M}|\r(?!\n)|[\p{Default_Ignorable_Code_Point}\u2028\u2029\u2800\uFFF9-\uFFFB]|(?![\t\n\r])\p{Cc}/gu;
+const IN_ITS_PLACE = [
+  "(?<=\\p{Extended_Pictographic})\\uFE0F",
+  "(?<=[\\p{Extended_Pictographic}\\p{Emoji_Modifier}]\\uFE0F?)\\u200D(?=\\p{Extended_Pictographic})",
+  "(?<=\\p{Script=Arabic})\\u200C(?=\\p{Script=Arabic})",
+].join("|");
+/**
+ * Characters that show nothing or reorder the text around them, and marks beyond the fourth on one
+ * letter, which would cover the neighbouring lines.
+ */
+const HIDDEN = new RegExp(
+  `(?<=\\p{M}{4})\\p{M}|\\r(?!\\n)|(?!${IN_ITS_PLACE})[\\p{Default_Ignorable_Code_Point}\\u2028\\u2029\\u2800\\uFFF9-\\uFFFB]|(?![\\t\\n\\r])\\p{Cc}`,
+  "gu",
+);
 /** Letters and slashes that pass for common ones beside a Latin letter. */
 const LOOK_ALIKE =
   "[\\p{Script=Cyrillic}\\p{Script=Armenian}\\p{Script=Cherokee}\\p{Script=Lisu}ΑΒΕΖΗΙΚΜΝΟΡΤΥΧινορυɡɑ⁄∕⧸]";
@@ -32,11 +43,7 @@ const BLANK_LINES = /^(?:[^\S\n]*\n){3,}/gm;
 const BLANKS = /[^\S\n]{40,}/g;
 
 export function spellOutHidden(text: string): string {
-  return text.replace(HIDDEN, (match) => {
-    // Only an emoji with its selector is longer than one character.
-    const [character = "", selector] = match;
-    return selector ? match : spellOut(character);
-  });
+  return text.replace(HIDDEN, spellOut);
 }
 
 export function spellOut(character: string): string {
