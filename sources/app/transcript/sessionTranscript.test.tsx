@@ -162,11 +162,11 @@ test("agent text loads nothing, interprets no markup and links only to the web",
 
 test("a link that claims to lead to another host says where it leads", () => {
   const { show, container } = openTranscript();
-  const link = (address: string) => `[https://github.com/a](${address})`;
-  show(agentText(`${link("https://evil.example/b")}, ${link("https://GitHub.com/c")}.`));
-  expect(container.textContent).toContain(
-    "https://github.com/a (https://evil.example/b), https://github.com/a.",
-  );
+  for (const text of ["https://github.com/a", "github.com/a"]) {
+    const link = (address: string) => `[${text}](${address})`;
+    show(agentText(`${link("https://evil.example/b")}, ${link("https://GitHub.com/c")}.`));
+    expect(container.textContent).toContain(`${text} (https://evil.example/b), ${text}.`);
+  }
 });
 
 test("a record that poses as a group, or holds no text, does not break the transcript", () => {

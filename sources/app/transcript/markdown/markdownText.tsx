@@ -88,12 +88,12 @@ function webAddress(url: string): string | null {
 
 /** Whether a link's text is an address itself, but on another host than the link's. */
 function claimsOtherHost(text: string, address: string): boolean {
-  const claimed = hostOf(text);
-  return claimed !== undefined && claimed !== hostOf(address);
-}
-
-function hostOf(address: string): string | undefined {
-  return /^\s*https?:\/\/([^/?#\s]+)/i.exec(address)?.[1]?.toLowerCase();
+  // Marks for code or emphasis can stand before it, and "https://" can be missing: "git.example/login".
+  const [, scheme, host = "", slash] =
+    /^[\s\p{P}]*(https?:\/\/)?([^\s/?#`*]+)(\/?)/iu.exec(text) ?? [];
+  const isAddress = scheme || (slash && host.includes("."));
+  const [, linkedHost = ""] = /^https?:\/\/([^/?#]+)/i.exec(address) ?? [];
+  return Boolean(isAddress) && host.toLowerCase() !== linkedHost.toLowerCase();
 }
 
 /** A browser gets a real anchor, which the keyboard can reach and whose address shows on hover. */
