@@ -9,6 +9,11 @@ test("code inside bold text and links is shown as code", () => {
   expect(screen.getByRole("link").textContent).toBe("a");
 });
 
+test("a code block shows characters that would reverse its text", () => {
+  const { container } = render(<MarkdownView text={"```\nls \u202E# fr- mr\n```"} />);
+  expect(container.textContent).toBe("ls <U+202E># fr- mr");
+});
+
 test("the parts of a long text hold every line, and more text changes only the last one", () => {
   const text = "one\n\n\ntwo\n".repeat(1000);
   const parts = textParts(text);

@@ -9,6 +9,7 @@ import {
 } from "@zanvo/zoda/agentChat";
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { startsRightToLeft } from "@zanvo/zoda/lib/textDirection";
+import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { createContext, memo, type ReactElement, useCallback, useContext, useState } from "react";
@@ -49,7 +50,7 @@ const Block = memo(function Block({ block }: { readonly block: MarkdownBlock }):
     case "header":
       return <Heading level={block.level} spans={block.content} />;
     case "zoda-block":
-      return <CodeBlock text={block.content} language={block.language} />;
+      return <CodeBlock text={spellOutHidden(block.content)} language={block.language} />;
     case "mermaid":
       return <CodeBlock text={block.content} language="mermaid" />;
     case "horizontal-rule":
