@@ -4,7 +4,7 @@ export function recoveryCopy(accountName: string, recoveryKey: string): string {
 }
 
 /** A single-line field drops the line break, so the name is what stands before the key. */
-const COPY = /^(.*?)\s*((?:[0-9a-f]{8}-){7}[0-9a-f]{8})$/is;
+const COPY = /^(.*?)((?:[0-9a-f]{8}-){7}[0-9a-f]{8})$/is;
 /** Ends the words before the key in a note of the person's own, such as "Recovery key:". */
 const LABEL = /(?:\bkey\W*|:)$/i;
 
@@ -16,7 +16,8 @@ export interface RecoveryCopy {
 
 /** Reads a text that was pasted as a whole, into whichever field. Null unless it ends with a recovery key. */
 export function readRecoveryCopy(text: string): RecoveryCopy | null {
-  const [, before, recoveryKey] = COPY.exec(text.trim()) ?? [];
+  const [, before = "", recoveryKey] = COPY.exec(text.trim()) ?? [];
   if (!recoveryKey) return null;
-  return { accountName: before && !LABEL.test(before) ? before : null, recoveryKey };
+  const accountName = before.trim();
+  return { accountName: accountName && !LABEL.test(accountName) ? accountName : null, recoveryKey };
 }
