@@ -1,19 +1,25 @@
-import { abortReason, linkAbort } from "@zanvo/zoda/lib/abort";
+import { abortReason, type LinkedAbort, linkAbort } from "@zanvo/zoda/lib/abort";
 
 const REQUEST_LIMIT_MS = 30_000;
 
+/** Returns the signal for a request that fails like a lost connection when it takes too long. */
+export function startRequestLimit(
+  ...signals: readonly (AbortSignal | null | undefined)[]
+): LinkedAbort {
+  return linkAbort(signals, {
+    milliseconds: REQUEST_LIMIT_MS,
+    reason: () => new TypeError("Network request failed"),
+  });
+}
+
 /**
- * Makes a request that takes too long fail like a lost connection. Account setup needs this for each of
- * its requests: with a limit on the whole setup, a late response would let it go on unseen, and create an
- * account whose recovery key nobody is shown.
+ * Gives each request of an account's setup a time limit. With a limit on the whole setup, a late response
+ * would let it go on unseen, and create an account whose recovery key nobody is shown.
  */
 export function limitRequests(send: typeof fetch, cancelled?: AbortSignal): typeof fetch {
   return async (input, init) => {
-    // Stays linked after the response has begun, so that the limit also ends the reading of its body.
-    const { signal } = linkAbort([cancelled, init?.signal], {
-      milliseconds: REQUEST_LIMIT_MS,
-      reason: () => new TypeError("Network request failed"),
-    });
+    // Not released with the response, so that the limit also ends the reading of its body.
+    const { signal } = startRequestLimit(cancelled, init?.signal);
     try {
       return await send(input, { ...init, signal });
     } catch (error) {

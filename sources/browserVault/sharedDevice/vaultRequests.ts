@@ -1,5 +1,6 @@
 /** Requests to the local server that stores the shared device vault. */
 import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
+import { startRequestLimit } from "@zanvo/zoda/authV3/account/requestLimit";
 import { readConfiguredStandaloneServerUrl } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
 import { abortError, delay, isAbortError } from "@zanvo/zoda/lib/abort";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
@@ -15,7 +16,7 @@ const MAX_WRITES = 8;
 const probes = createSharedOperations<string, boolean>();
 const reads = createSharedOperations<string, SharedDeviceVaultDocument>();
 
-/** Aborted when the server returns from an outage: a request from before may wait for its answer for good. */
+/** Aborted when the server returns from an outage: a request from before may wait in vain for its answer. */
 let outage = new AbortController();
 
 /** Gives up the requests that are still waiting, and sends the reads among them again. */
@@ -129,16 +130,21 @@ async function read(serverUrl: string, path: string): Promise<VaultResponse> {
 
 /** A GET, or a PUT when there is a body. */
 async function send(serverUrl: string, path: string, body?: string): Promise<VaultResponse> {
-  const response = await accountFetch(withoutTrailingSlashes(serverUrl) + path, {
-    method: body ? "PUT" : "GET",
-    headers: { Accept: "application/json", ...(body && { "Content-Type": "application/json" }) },
-    body,
-    cache: "no-store",
-    credentials: "omit",
-    signal: outage.signal,
-  });
-  const { ok, status } = response;
-  return { ok, status, text: await response.text() };
+  const limit = startRequestLimit(outage.signal);
+  try {
+    const response = await accountFetch(withoutTrailingSlashes(serverUrl) + path, {
+      method: body ? "PUT" : "GET",
+      headers: { Accept: "application/json", ...(body && { "Content-Type": "application/json" }) },
+      body,
+      cache: "no-store",
+      credentials: "omit",
+      signal: limit.signal,
+    });
+    const { ok, status } = response;
+    return { ok, status, text: await response.text() };
+  } finally {
+    limit.release();
+  }
 }
 
 function assertSuccess({ ok, status }: VaultResponse, action: "read" | "write"): void {

@@ -141,22 +141,27 @@ describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKin
 });
 
 test.each([
-  ["creating", createAccount, "/v3/auth/accounts"],
-  ["recovering", recoverAccount, "/v3/auth/recovery/challenges"],
-] as const)("%s an account ends although a response is lost", async (view, setUp, path) => {
-  const device = await testDevice();
+  ["creating", "/v3/auth/accounts", createAccount, "creating"],
+  ["creating", "/v3/device/browser-vault", createAccount, "recovery-confirmation"],
+  ["recovering", "/v3/auth/recovery/challenges", recoverAccount, "recovering"],
+] as const)("%s ends although the response of %s is lost", async (view, path, setUp, next) => {
+  const device = await testDevice("shared");
   const window = await device.openWindow();
   const form = { accountName: "Ada", recoverName: "Ada", recoveryKey: "0".repeat(64) };
   window.fill(view, form);
   device.loseResponses(path);
+  device.requests.length = 0;
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const attempt = setUp(window.session);
   await vi.waitUntil(() => device.requests.includes(path));
   await vi.advanceTimersByTimeAsync(30_000);
   await attempt;
-  expect(window.state).toMatchObject({ view, error: expect.stringMatching(/^Could not connect/) });
-  expect(window.state.form).toMatchObject(view === "creating" ? { accountName: "Ada" } : form);
+  expect(window.state).toMatchObject({
+    view: next,
+    error: expect.stringMatching(/^Could not connect/),
+    form: view === "creating" ? { accountName: "Ada" } : form,
+  });
 });
 
 test("an account without a typed name takes an offered one", async () => {
