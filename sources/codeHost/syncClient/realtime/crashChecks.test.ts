@@ -71,9 +71,10 @@ test("an agent is not given up while the server is out of reach", async () => {
   expect(isRunning()).toBe(true);
 });
 
-test("nobody looks for an account that is closed", async () => {
-  const { server, clearAccount } = await openClient();
-  clearAccount();
+test.each(["closed", "replaced"])("nobody looks for an account that was %s", async (change) => {
+  const { server, owner, clearAccount } = await openClient();
+  if (change === "closed") clearAccount();
+  else owner.serverUrl = "https://other.example";
   server.requests.length = 0;
   await advance(600_000);
   expect(server.requests).toEqual([]);

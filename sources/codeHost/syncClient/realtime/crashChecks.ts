@@ -6,7 +6,7 @@ import type { SessionInventory } from "../sessions/sessionInventory";
 import type { TurnLiveness } from "../transcripts/turnLiveness";
 import type { SessionNotifications } from "./sessionNotifications";
 
-const CHECK_MS = 15_000;
+const CHECK_MS = 10_000;
 
 interface CheckedComponents {
   readonly core: SyncClientCore;
@@ -32,6 +32,8 @@ export class CrashChecks {
 
   private checkAll(): void {
     const { core, liveness } = this.components;
+    // After a change of the account, a read would start the client for the next one.
+    if (!core.encryption) return;
     for (const session of core.state.sessions.values()) {
       liveness.watchTurn(session);
       if (liveness.isInDoubt(session.id)) quietly(() => this.check(session.id));
