@@ -4,7 +4,8 @@
  * first, and waits as long after every other press that did something.
  */
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
-import { type RefObject, useLayoutEffect, useRef } from "react";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import type { GestureResponderEvent, View } from "react-native";
 import { type AnchorRectangle, measureInWindow } from "./menus/windowPlace";
 import { readerScrollSteps, watchReaderScroll } from "./readerScroll";
@@ -15,6 +16,12 @@ const LOOK_EVERY_MS = 100;
 
 type OnPress = (event: GestureResponderEvent) => void;
 
+export interface AimedPress {
+  readonly onPress?: OnPress;
+  /** The phone has to disable the control meanwhile. In a page it only gets the mark of a disabled one. */
+  readonly disabled?: true;
+}
+
 /**
  * Wraps the `onPress` of a control. With `aimedAt`, it is called only for aimed presses; another value makes
  * the control a new one.
@@ -23,22 +30,26 @@ export function useAimedPress(
   view: RefObject<View | null>,
   aimedAt: string | undefined,
   onPress: OnPress | undefined,
-): OnPress | undefined {
+): AimedPress {
   const button = useRef<AimedButton>(null);
+  const [isWaiting, setWaiting] = useState(true);
   useLayoutEffect(() => {
     if (aimedAt === undefined || !view.current) return;
-    const aimed = new AimedButton(view.current);
+    const aimed = new AimedButton(view.current, isNativeBuild ? setWaiting : undefined);
     button.current = aimed;
     return () => aimed.forget();
   }, [view, aimedAt]);
-  if (!onPress) return undefined;
-  return (event) => {
+  function pressIfAimed(event: GestureResponderEvent): void {
     const press = () => {
       for (const each of buttons) each.wait();
-      onPress(event);
+      onPress?.(event);
     };
     if (aimedAt === undefined) press();
     else button.current?.ifAimed(press);
+  }
+  return {
+    onPress: onPress && pressIfAimed,
+    ...(isNativeBuild && isWaiting && aimedAt !== undefined && { disabled: true }),
   };
 }
 
@@ -62,7 +73,10 @@ class AimedButton {
   private place: AnchorRectangle | null = null;
   private scrollSteps = readerScrollSteps();
 
-  constructor(private readonly view: View) {
+  constructor(
+    private readonly view: View,
+    private readonly onChange?: (isWaiting: boolean) => void,
+  ) {
     if (buttons.size === 0) startLooking();
     buttons.add(this);
     this.wait();
@@ -106,6 +120,7 @@ class AimedButton {
   /** Only says that the button is disabled. One that really is would lose the keyboard focus. */
   private mark(isWaiting: boolean): void {
     this.isWaiting = isWaiting;
+    this.onChange?.(isWaiting);
     const element = elementOf(this.view);
     if (isWaiting) element?.setAttribute("aria-disabled", "true");
     else element?.removeAttribute("aria-disabled");

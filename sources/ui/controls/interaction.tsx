@@ -54,8 +54,8 @@ export function ControlPressable({
 }: ControlPressableProps): ReactElement {
   const focus = useControlAppearance().focus();
   const view = useRef<View>(null);
-  const onPress = useAimedPress(view, props.disabled ? undefined : aimedAt, props.onPress);
-  const pressable = { ...props, onPress };
+  const press = useAimedPress(view, props.disabled ? undefined : aimedAt, props.onPress);
+  const pressable = { ...props, ...press };
   // In a browser a button cannot have a value, so announce the value as part of the hint.
   const hint = [pressable["aria-valuetext"], pressable.accessibilityHint]
     .filter(Boolean)
