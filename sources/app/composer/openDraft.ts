@@ -18,6 +18,8 @@ import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 
+const LATE_ENTER_MS = 500;
+
 type Send = (text: string, localId: string) => Promise<unknown>;
 
 /** The drafts in use. A user who leaves during a send and returns finds that same send. */
@@ -54,6 +56,8 @@ export class OpenDraft {
   readonly unansweredId = createStore<string | null>(null);
   /** Sends the text once no such action runs. */
   readonly waitingSubmit = createStore<((sessionId: string) => void) | null>(null);
+  /** True while an Enter can still arrive that was meant for another field. */
+  ignoresEnter = false;
   private users = 0;
   private entry: DraftEntry | null = null;
   /** This window's own copy, since the stored one may be missing or be another window's. */
@@ -97,6 +101,15 @@ export class OpenDraft {
   edit(text: string): void {
     if (text.trimEnd() !== this.text.getSnapshot().trimEnd()) this.waitingSubmit.set(null);
     this.text.set(text);
+  }
+
+  /** Takes what the user was writing in a field that is gone. */
+  takeReply(text: string): void {
+    this.edit([this.text.getSnapshot().trimEnd(), text].filter(Boolean).join("\n"));
+    this.ignoresEnter = true;
+    setTimeout(() => {
+      this.ignoresEnter = false;
+    }, LATE_ENTER_MS);
   }
 
   /**

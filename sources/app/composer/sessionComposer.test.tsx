@@ -24,7 +24,7 @@ import { Profiler, type ReactNode, StrictMode } from "react";
 import { Text, TextInput, View } from "react-native";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { ComposerHosts } from "./composerHosts";
-import { OpenDraft } from "./openDraft";
+import { OpenDraft, sessionDraft } from "./openDraft";
 import { SessionComposer } from "./sessionComposer";
 import { createComposerHarness } from "./testing/composerHarness";
 
@@ -182,6 +182,19 @@ test.each([
   // A key that sends must not break the line as well.
   expect(await pressKey("Enter", modifiers)).toBe(isHandled);
   expect(sent).toEqual(expected);
+});
+
+test("an Enter that was meant for a reply does not send it as a message", async () => {
+  const { host, sent } = await open({ accountId: "replying" });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const account = host.ui?.accountSession ?? expect.unreachable();
+  act(() => sessionDraft(account, "session-1").takeReply("Not that"));
+  expect(await pressKey("Enter")).toBe(true);
+  expect([sent, messageInput().value]).toEqual([[], "Not that"]);
+  vi.advanceTimersByTime(500);
+  await pressKey("Enter");
+  expect(sent).toEqual(["Not that"]);
 });
 
 test.each([

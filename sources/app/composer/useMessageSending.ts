@@ -127,7 +127,7 @@ export function useMessageSending({
   function handleKey({ key, shiftKey, repeat }: MultiTextInputKeyEvent): boolean {
     if (key !== "Enter" || shiftKey || hasTouchKeyboard()) return false;
     // An Enter that answered a request can still be down when the composer gets the focus.
-    if (repeat) return true;
+    if (repeat || openDraft.ignoresEnter) return true;
     const action = getAgentInputEnterAction({
       hasText,
       isBlocked,

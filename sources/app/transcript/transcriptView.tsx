@@ -29,6 +29,7 @@ import { StyleSheet, View } from "react-native";
 import { ActionStops } from "./actionStops";
 import { MarkdownView } from "./markdown/markdownView";
 import { isOpenRequest, useIsSettled } from "./requests/openRequests";
+import { useRescuedReplies } from "./requests/unsentReplies";
 import { useStillRequests } from "./requests/useStillRequests";
 import { WaitingNotice } from "./requests/waitingNotice";
 import { renderMessage } from "./rowRenderer";
@@ -65,6 +66,7 @@ export const TranscriptView = memo(function TranscriptView({
   const isCompact = width < COMPACT_BELOW_WIDTH;
   const isSettled = useIsSettled(runtime, sessionId);
   const { keepsStill, letFollow, onCheck } = useStillRequests(runtime, sessionId, width);
+  useRescuedReplies(runtime, sessionId);
   const [requestViews] = useState<RequestViews>(() => new Set());
   const [actionStops] = useState(() => new ActionStops());
   const [scrollRequest, setScrollRequest] = useState<TranscriptScrollRequest | null>(null);

@@ -19,7 +19,7 @@ import { type ReactElement, useRef, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useFailureNotice } from "../../composer/useFailureNotice";
 import { useTranscriptContext } from "../transcriptContext";
-import { useUnsentReply } from "./useUnsentReply";
+import { useUnsentReply } from "./unsentReplies";
 
 export interface AnswerFormProps {
   readonly question: StructuredQuestion;
@@ -52,8 +52,7 @@ export function AnswerForm({ question, passFocus, onAnswered }: AnswerFormProps)
     const given = { state: "answered", ...fields };
     setSending(given);
     await attempt("Your answer", "sent", async () => {
-      await passFocus(sessions.answerUserInput(sessionId, requestId, given));
-      unsent.write(null);
+      await passFocus(unsent.follow(sessions.answerUserInput(sessionId, requestId, given)));
       onAnswered(given);
     });
     isSending.current = false;

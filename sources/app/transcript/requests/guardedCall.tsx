@@ -20,7 +20,7 @@ import { requestContent } from "./requestContent";
 import { awaitsPermission } from "./requestedCall";
 import { RequestFrame } from "./requestFrame";
 import { RequestView, useRequestFold } from "./requestView";
-import { useUnsentReply } from "./useUnsentReply";
+import { useUnsentReply } from "./unsentReplies";
 
 /** A longer call does not stay open after the answer: all its diffs at once would freeze the screen. */
 const MAX_LINES_LEFT_OPEN = 2000;
@@ -53,11 +53,11 @@ export function GuardedCall({
     () => ({
       ...permissions,
       approvePermission: (response: AgentPermissionResponse) =>
-        passFocus(permissions.approvePermission(response)),
+        passFocus(unsentReason.follow(permissions.approvePermission(response))),
       denyPermission: (response: AgentPermissionResponse) =>
-        passFocus(permissions.denyPermission(response)),
+        passFocus(unsentReason.follow(permissions.denyPermission(response))),
     }),
-    [permissions, passFocus],
+    [permissions, passFocus, unsentReason],
   );
   return (
     <RequestFrame view={request} label="Permission request" isWaiting={isWaiting}>

@@ -1,28 +1,114 @@
+/**
+ * What the user has begun to write about a session's requests. The window keeps it, since a request's row
+ * leaves the page when the reader scrolls far away or looks at another session.
+ */
+import type { AgentChatMessage, AgentChatRuntime } from "@zanvo/zoda/agentChat";
 import type { AgentUnsentText } from "@zanvo/zoda/agentTools/permission/permissionTypes";
 import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { useOptionalZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
-import { useMemo } from "react";
+import { parseJson } from "@zanvo/zoda/lib/records";
+import { pageWindow } from "@zanvo/zoda/platform/browser/page";
+import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import { useEffect, useMemo } from "react";
+import { TextInput } from "react-native";
+import * as v from "valibot";
+import { useComposerInput } from "../../composer/composerInput";
+import { sessionDraft } from "../../composer/openDraft";
 import { useTranscriptContext } from "../transcriptContext";
+import { isOpenRequest, questionOf, subscriptionOf } from "./openRequests";
 
-/**
- * What the user has begun to write about a request. The window keeps it, since the request's row leaves
- * the page when the reader scrolls far away or looks at another session.
- */
-export function useUnsentReply(requestId: string): AgentUnsentText {
+const repliesSchema = v.array(v.tuple([v.string(), v.string()]));
+
+/** The replies of one session, by the ids of their requests. */
+class UnsentReplies {
+  private readonly name: string;
+
+  constructor(account: RequestIdentity, sessionId: string) {
+    this.name = draftScopeName({ ...account, target: JSON.stringify(["replies", sessionId]) });
+  }
+
+  read(): Map<string, string> {
+    const stored = parseJson(windowDraftMemory.getItem(this.name) ?? "");
+    return new Map(v.is(repliesSchema, stored) ? stored : []);
+  }
+
+  write(requestId: string, text: string | null): void {
+    const replies = this.read();
+    if (text) replies.set(requestId, text);
+    else replies.delete(requestId);
+    if (replies.size > 0) windowDraftMemory.setItem(this.name, JSON.stringify([...replies]));
+    else windowDraftMemory.removeItem(this.name);
+  }
+}
+
+export interface UnsentReply extends AgentUnsentText {
+  /** Give it each answer to the request. The reply is no longer needed once one has arrived. */
+  follow(answer: Promise<unknown>): Promise<void>;
+}
+
+/** The ids of the requests that this window is answering. */
+const answered = new Set<string>();
+
+export function useUnsentReply(requestId: string): UnsentReply {
   const account = useOptionalZanvoZodaHost()?.ui?.accountSession;
   const { sessionId } = useTranscriptContext();
-  const target = JSON.stringify(["reply", sessionId, requestId]);
-  const name = account ? draftScopeName({ ...account, target }) : null;
-  return useMemo(
-    () => ({
-      read: () => name && windowDraftMemory.getItem(name),
-      write(text) {
-        if (name === null) return;
-        if (text) windowDraftMemory.setItem(name, text);
-        else windowDraftMemory.removeItem(name);
+  return useMemo(() => {
+    const replies = account && new UnsentReplies(account, sessionId);
+    return {
+      read: () => replies?.read().get(requestId) ?? null,
+      write: (text) => replies?.write(requestId, text),
+      async follow(answer) {
+        answered.add(requestId);
+        try {
+          await answer;
+          replies?.write(requestId, null);
+        } finally {
+          answered.delete(requestId);
+        }
       },
-    }),
-    [name],
-  );
+    };
+  }, [account, sessionId, requestId]);
+}
+
+/**
+ * Another device or window can settle a request while the user writes about it. The composer then takes the
+ * text, and the keyboard focus from its field.
+ */
+export function useRescuedReplies(runtime: AgentChatRuntime, sessionId: string): void {
+  const account = useOptionalZanvoZodaHost()?.ui?.accountSession;
+  const composer = useComposerInput();
+  useEffect(() => {
+    if (!account) return;
+    const replies = new UnsentReplies(account, sessionId);
+    const rescue = () => {
+      for (const [requestId, text] of replies.read()) {
+        const { messages } = runtime.getMessages(sessionId);
+        const isOpen = messages.some(
+          (message) => requestIdOf(message) === requestId && isOpenRequest(message),
+        );
+        if (isOpen || answered.has(requestId)) continue;
+        if (isWriting(text)) composer.current?.focus();
+        replies.write(requestId, null);
+        const draft = sessionDraft(account, sessionId);
+        const release = draft.retain();
+        draft.takeReply(text);
+        release();
+      }
+    };
+    rescue();
+    return subscriptionOf(runtime)(rescue);
+  }, [account, composer, runtime, sessionId]);
+}
+
+function requestIdOf({ tool }: AgentChatMessage): string | undefined {
+  return tool?.permission?.id ?? (tool && questionOf(tool)?.requestId);
+}
+
+/** Whether the text's field has the keyboard focus. The phone only tells that some field has it. */
+function isWriting(text: string): boolean {
+  const page = pageWindow();
+  if (!page) return Boolean(TextInput.State.currentlyFocusedInput());
+  const { activeElement } = page.document;
+  return activeElement instanceof page.HTMLTextAreaElement && activeElement.value === text;
 }
