@@ -82,8 +82,10 @@ export function useRescuedReplies(runtime: AgentChatRuntime, sessionId: string):
     if (!account) return;
     const replies = new UnsentReplies(account, sessionId);
     const rescue = () => {
+      const { messages, isLoaded } = runtime.getMessages(sessionId);
+      // Until then, streamed text can be all that there is.
+      if (!isLoaded) return;
       for (const [requestId, text] of replies.read()) {
-        const { messages } = runtime.getMessages(sessionId);
         const isOpen = messages.some(
           (message) => requestIdOf(message) === requestId && isOpenRequest(message),
         );
