@@ -1,5 +1,6 @@
 import { sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { delay } from "@zanvo/zoda/lib/abort";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import type { UnknownRecord } from "@zanvo/zoda/lib/records";
 import { reconcileAuthoritativeSessionActivity } from "@zanvo/zoda/projection/turns/turnState";
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
@@ -236,7 +237,7 @@ export class SessionInventory {
       if (newestSeq(wire) <= notifications.historyEnd(session)) continue;
       // The user can answer a request from its notification only if the transcript is loaded.
       if (session?.attention === "awaiting") cache.pendingMessageLoads.add(id);
-      else if (!cache.isLoaded(id)) readMissedNews(core, notifications, id);
+      else if (!cache.isLoaded(id)) quietly(() => readMissedNews(core, notifications, id));
     }
   }
 

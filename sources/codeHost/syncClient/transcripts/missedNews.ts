@@ -1,4 +1,3 @@
-import { quietly } from "@zanvo/zoda/lib/quietly";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import type { SyncClientCore } from "../clientCore";
 import type { SessionNotifications } from "../realtime/sessionNotifications";
@@ -12,13 +11,11 @@ export function readMissedNews(
   core: SyncClientCore,
   notifications: SessionNotifications,
   sessionId: string,
-): void {
-  quietly(() =>
-    core.readRetries.run(
-      `news ${sessionId}`,
-      () => readNewRows(core, notifications, sessionId),
-      async () => readMissedNews(core, notifications, sessionId),
-    ),
+): Promise<void> {
+  return core.readRetries.run(
+    `news ${sessionId}`,
+    () => readNewRows(core, notifications, sessionId),
+    () => readMissedNews(core, notifications, sessionId),
   );
 }
 
