@@ -35,7 +35,10 @@ test("what is open stays open, and the reader stays in place until a message is 
     const { y = VIEWPORT.height } = (await target.boundingBox()) ?? {};
     return y > 0 && y < VIEWPORT.height;
   };
-  const allow = transcript.getByRole("button", { name: "Allow", exact: true, disabled: false });
+  // While it waits for a button, Playwright scrolls, and one that moves takes no press.
+  const ready = (name: string | RegExp) =>
+    transcript.getByRole("button", { name, exact: true, disabled: false });
+  const allow = ready("Allow");
   const send = async (message: string) => {
     await page.getByRole("textbox", { name: "Message" }).fill(message);
     await page.keyboard.press("Enter");
@@ -45,7 +48,7 @@ test("what is open stays open, and the reader stays in place until a message is 
   await button(page, "New session in Sample project").click();
   await page.getByText("No messages yet").waitFor();
   await send("a long task");
-  await button(page, /^Keep them/).click(PATIENT);
+  await ready(/^Keep them/).click(PATIENT);
   await text("Approve this plan?").waitFor(PATIENT);
 
   const output = text(/added 214 packages/);
@@ -69,7 +72,10 @@ test("what is open stays open, and the reader stays in place until a message is 
   for (const said of SAID) expect(await text(said).count(), said).toBe(1);
 
   await button(page, "Show").click();
+  await transcript.hover();
   for (const left of [4, 3]) {
+    await page.mouse.wheel(0, 5000);
+    await expect.poll(() => isInSight(allow.last()), PATIENT).toBe(true);
     await allow.last().click();
     await expect.poll(() => requests.count(), PATIENT).toBe(left);
   }
