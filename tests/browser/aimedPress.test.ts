@@ -68,7 +68,13 @@ async function swipe(): Promise<void> {
   await touch("touchEnd");
 }
 
+async function pressPageDown(): Promise<void> {
+  await button().focus();
+  await page.keyboard.press("PageDown");
+}
+
 test.each([
+  ["a key", pressPageDown],
   ["the wheel", turnWheel],
   ["a finger", swipe],
 ])("the reader can scroll with %s and press at once", async (_, scroll) => {

@@ -1,10 +1,12 @@
 /** Tells the reader's own scrolling from what else moves a page. A phone app cannot tell, and counts nothing. */
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 
-/** A page scrolls on for a while after the wheel or the finger, with less than this between two steps. */
+/** A page scrolls on for a while after the reader's gesture, with less than this between two steps. */
 const LONGEST_GAP_MS = 100;
 const LONGEST_COASTING_MS = 3000;
-const GESTURES = ["wheel", "touchmove"] as const;
+const GESTURES = ["wheel", "touchmove", "keydown"] as const;
+/** Tab scrolls to what it reaches. */
+const KEYS = new Set(["Tab", "PageUp", "PageDown", "Home", "End", "ArrowUp", "ArrowDown"]);
 const PASSIVELY = { capture: true, passive: true };
 
 let steps = 0;
@@ -27,7 +29,9 @@ export function watchReaderScroll(): () => void {
   };
 }
 
-function onGesture({ timeStamp }: Event): void {
+function onGesture(event: Event): void {
+  if (event instanceof KeyboardEvent && !KEYS.has(event.key)) return;
+  const { timeStamp } = event;
   lastGestureAt = timeStamp;
   lastStepAt = timeStamp;
 }
