@@ -7,13 +7,17 @@ const HAS_CODE = new RegExp(CODE);
 
 /** Quotes and what passes for them. To a shell, all but two are letters. */
 const QUOTES = "\\p{Quotation_Mark}\u2032-\u2036´ʹ-ʽˈˊˋ˝ˮ՚׳״❛-❞";
+// A search backwards comes behind a mark: at each of many letters or blanks, it would take too long.
 /** In "-m’text’" it would pass for a quote behind an option. */
 const APOSTROPHE =
-  "(?<=[\\p{L}\\p{N}])(?<!\\s-[\\w-]*)[’ʼ](?=[\\p{L}\\p{N}])|(?<=\\p{Script=Hebrew})(?:׳|״(?=\\p{Script=Hebrew}))";
+  "[’ʼ](?<=[\\p{L}\\p{N}].)(?<!\\s-[\\w-]*.)(?=[\\p{L}\\p{N}])|(?<=\\p{Script=Hebrew})(?:׳|״(?=\\p{Script=Hebrew}))";
 const WORDS = `(?:${APOSTROPHE}|(?!${CODE}|[^\\S ])[^${QUOTES}])*`;
 /** Without code in it, a quotation misleads nobody, unless it names the end of a here-document. */
 const QUOTATION = ["“ ”", "‘ ’", "״ ״", "「 」", "『 』", "«[\u00A0\u202F]? [\u00A0\u202F]?»"]
-  .map((marks) => `(?<!<<-?\\s*)${marks.replace(" ", () => WORDS)}`)
+  .map((marks) => {
+    const [opening, closing] = marks.split(" ");
+    return `${opening}(?<!<<-?\\s*${opening})${WORDS}${closing}`;
+  })
   .join("|");
 
 const DASH = "[‐-―−﹣－]";
