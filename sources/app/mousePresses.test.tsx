@@ -1,7 +1,7 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { IconButton } from "@zanvo/zoda/ui/controls/uiKit";
 import { View } from "react-native";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { mousePressesRef } from "./mousePresses";
 
 test.each([
@@ -17,4 +17,21 @@ test.each([
   );
   for (const detail of counts) fireEvent.click(screen.getByRole("button"), { detail });
   expect(onPress).toHaveBeenCalledTimes(presses);
+});
+
+test("clicks in quick succession press a button once it takes presses", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const onPress = vi.fn();
+  render(
+    <View ref={mousePressesRef}>
+      <IconButton icon="x" accessibilityLabel="Remove" aimedAt="it" onPress={onPress} />
+    </View>,
+  );
+  const presses = [1, 2, 3, 3, 3].map((detail) => {
+    fireEvent.click(screen.getByRole("button"), { detail });
+    vi.advanceTimersByTime(300);
+    return onPress.mock.calls.length;
+  });
+  expect(presses).toEqual([0, 0, 1, 1, 1]);
 });

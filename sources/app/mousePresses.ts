@@ -29,8 +29,16 @@ function keepFocus(event: MouseEvent): void {
     event.preventDefault();
 }
 
+/** Whether one of the last clicks in quick succession met something that takes presses. */
+let hasPressed = false;
+
 function dropRepeatedPress(event: MouseEvent): void {
-  if (event.detail < 2 || !(event.target instanceof Element)) return;
+  if (!(event.target instanceof Element)) return;
+  if (event.detail < 2 || !hasPressed) {
+    // Whoever clicks on a button that still waits clicks again, until it takes one.
+    hasPressed = !event.target.closest('[aria-disabled="true"]');
+    return;
+  }
   // Opening and closing something in quick succession is harmless, and often meant.
   if (event.target.closest("[role=button]:not([aria-expanded])")) event.stopPropagation();
 }
