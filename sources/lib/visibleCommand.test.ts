@@ -28,6 +28,7 @@ test.each([
   "git commit -m 'Don’t stop' && git push",
   "git commit -m \"$(cat <<'END'\nAdd “Save all” – it’s new\nEND\n)\"",
   "git commit -m 'Ajoute « Tout garder » et «\u00A0Fermer\u00A0»' && git push",
+  "git commit -m 'Knopf „Speichern“ und przycisk „Zapisz”' && git push",
   "git commit -m 'Кнопка «Сохранить всё» — готово' && git push",
   "git commit -m '修复“登录”按钮；更新API（测试）' && git push",
   "git commit -m '「設定」を追加' && git push",

@@ -14,7 +14,15 @@ const APOSTROPHE =
   "[’ʼ](?<=[\\p{L}\\p{N}].)(?<!\\s-[\\w-]*.)(?=[\\p{L}\\p{N}])|(?<=\\p{Script=Hebrew})(?:׳|״(?=\\p{Script=Hebrew}))";
 const WORDS = `(?:${APOSTROPHE}|(?!${CODE}|[^\\S ])[^${QUOTES}])*`;
 /** Without code in it, a quotation misleads nobody, unless it names the end of a here-document. */
-const QUOTATION = ["“ ”", "‘ ’", "״ ״", "「 」", "『 』", "«[\u00A0\u202F]? [\u00A0\u202F]?»"]
+const QUOTATION = [
+  "“ ”",
+  "„ [“”]",
+  "‘ ’",
+  "״ ״",
+  "「 」",
+  "『 』",
+  "«[\u00A0\u202F]? [\u00A0\u202F]?»",
+]
   .map((marks) => {
     const [opening, closing] = marks.split(" ");
     return `${opening}(?<!<<-?\\s*${opening})${WORDS}${closing}`;
