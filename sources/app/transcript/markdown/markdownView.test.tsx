@@ -9,9 +9,10 @@ test("code inside bold text and links is shown as code", () => {
   expect(screen.getByRole("link").textContent).toBe("a");
 });
 
-test("a code block shows characters that would reverse its text", () => {
-  const { container } = render(<MarkdownView text={"```\nls \u202E# fr- mr\n```"} />);
-  expect(container.textContent).toBe("ls <U+202E># fr- mr");
+test.each(["sh", "mermaid"])("a block of %s shows characters that would reverse it", (language) => {
+  const text = `\`\`\`${language}\nls \u202E# fr- mr\n\`\`\``;
+  const { container } = render(<MarkdownView text={text} />);
+  expect(container.textContent).toBe(`${language}ls <U+202E># fr- mr`);
 });
 
 test("the parts of a long text hold every line, and more text changes only the last one", () => {

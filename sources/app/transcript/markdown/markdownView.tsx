@@ -52,7 +52,7 @@ const Block = memo(function Block({ block }: { readonly block: MarkdownBlock }):
     case "zoda-block":
       return <CodeBlock text={spellOutHidden(block.content)} language={block.language} />;
     case "mermaid":
-      return <CodeBlock text={block.content} language="mermaid" />;
+      return <CodeBlock text={spellOutHidden(block.content)} language="mermaid" />;
     case "horizontal-rule":
       return <View role="separator" style={[styles.rule, { backgroundColor: colors.border }]} />;
     case "options":
