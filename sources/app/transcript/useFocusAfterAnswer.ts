@@ -4,8 +4,10 @@ import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { type RefObject, useCallback, useContext, useRef } from "react";
 import type { View } from "react-native";
 import { hasTouchKeyboard, useComposerInput } from "../composer/composerInput";
-import { APPROVAL_PAUSE_MS } from "./requests/openRequests";
 import { TranscriptContext } from "./transcriptContext";
+
+/** The two presses of a double Enter follow each other faster. */
+const DOUBLE_ENTER_MS = 500;
 
 /**
  * An answered request takes its buttons away, and the keyboard focus with them. Pass each answer to the
@@ -26,7 +28,7 @@ export function useFocusAfterAnswer(): readonly [
       // answer has arrived, so that a failed one can be repeated. In the composer, the second press of a
       // double Enter would send what is there.
       const isByKeyboard = Boolean(pageWindow()?.document.querySelector(":focus-visible"));
-      const pause = delay(isByKeyboard ? APPROVAL_PAUSE_MS : 0);
+      const pause = delay(isByKeyboard ? DOUBLE_ENTER_MS : 0);
       if (!isByKeyboard) focusComposer();
       try {
         await answer;

@@ -10,9 +10,6 @@ import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { useMemo, useSyncExternalStore } from "react";
 import { awaitsPermission } from "./requestedCall";
 
-/** A press that was meant for the previous request can still arrive within this time. */
-export const APPROVAL_PAUSE_MS = 500;
-
 /** Null also for the question of another conversation that a fork has copied. */
 export function questionOf(tool: StoreToolCall): StructuredQuestion | null {
   return tool.outcomeUnrecorded ? null : structuredQuestionFromMessage({ tool });
