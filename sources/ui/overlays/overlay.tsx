@@ -15,8 +15,6 @@ import { panelFocusStyle, useDialogFocusBoundary } from "./overlayFocus";
 import type { WindowInsets } from "./windowInsets";
 import { useOverlayInsets } from "./windowTitleBar";
 
-export type { AnchorRectangle };
-
 export type OverlayVariant = "popover" | "drawer" | "lightbox";
 
 const NO_ANCHOR: AnchorRectangle = { x: 0, y: 0, width: 0, height: 0 };

@@ -1,10 +1,9 @@
 /** Says that the agent waits for the user while none of its open requests is in sight. */
 import type { AgentChatMessage, AgentChatRuntime } from "@zanvo/zoda/agentChat";
 import { useLatest } from "@zanvo/zoda/lib/useLatest";
-import { measureInWindow } from "@zanvo/zoda/ui/controls/menus/windowPlace";
+import { type AnchorRectangle, measureInWindow } from "@zanvo/zoda/ui/controls/menus/windowPlace";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { Button, ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
-import type { AnchorRectangle } from "@zanvo/zoda/ui/overlays/overlay";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, type RefObject, useEffect, useRef, useState } from "react";

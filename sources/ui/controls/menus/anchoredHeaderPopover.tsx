@@ -8,8 +8,8 @@ import {
   useState,
 } from "react";
 import { ScrollView, View } from "react-native";
-import { type AnchorRectangle, Overlay } from "../../overlays/overlay";
-import { measureInWindow, useWindowPlace } from "./windowPlace";
+import { Overlay } from "../../overlays/overlay";
+import { type AnchorRectangle, measureInWindow, useWindowPlace } from "./windowPlace";
 
 export interface AnchoredHeaderPopoverProps {
   readonly visible: boolean;

@@ -3,9 +3,9 @@ import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "
 import { ScrollView, StyleSheet, View } from "react-native";
 import { listKeys } from "../../controls/lists/listKeys";
 import { ControlMenu, ControlMenuItem } from "../../controls/menus/controlMenus";
+import type { AnchorRectangle } from "../../controls/menus/windowPlace";
 import { UnifiedLookScope } from "../../controls/styles/controlScopes";
 import { ControlIcon, ControlText } from "../../controls/text/controlText";
-import type { AnchorRectangle } from "../../overlays/overlay";
 import { panelFocusStyle } from "../../overlays/overlayFocus";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { touchHeight } from "../../tokens/phoneDensity";

@@ -1,11 +1,7 @@
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import type { ReactElement } from "react";
-import {
-  type AnchorRectangle,
-  nativePopoverGeometry,
-  Overlay,
-  type OverlayProps,
-} from "../../overlays/overlay";
+import type { AnchorRectangle } from "../../controls/menus/windowPlace";
+import { nativePopoverGeometry, Overlay, type OverlayProps } from "../../overlays/overlay";
 import { useWindowInsets } from "../../overlays/windowInsets";
 
 export interface FloatingPanelProps

@@ -1,10 +1,10 @@
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { type ReactElement, type ReactNode, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
+import type { AnchorRectangle } from "../../controls/menus/windowPlace";
 import { Slot } from "../../controls/slot";
 import { PageContentScope, UnifiedLookScope } from "../../controls/styles/controlScopes";
 import { ControlText } from "../../controls/text/controlText";
-import type { AnchorRectangle } from "../../overlays/overlay";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { SPACING } from "../../tokens/spacingTokens";
 import { boxStyles, centredRow } from "../boxStyles";
