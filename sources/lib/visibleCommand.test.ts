@@ -38,3 +38,9 @@ test.each([
 ])("%j stays readable", (command) => {
   expect(visibleCommand(command)).toBe(command);
 });
+
+// A quadratic search takes minutes for this, and the test times out.
+test("a long command is shown quickly", () => {
+  const quoted = `“${"a".repeat(200_000)}’s”`;
+  expect(visibleCommand(`cat${" ".repeat(100_000)}${quoted}`)).toBe(`cat[100000 blanks]${quoted}`);
+});
