@@ -66,7 +66,7 @@ export class SessionRowMerge {
       const isFailureOver = held.attention === "error" && thinking && !hasOpenTurn(held);
       return isFailureOver ? {} : outcome;
     }
-    // Nor does anything else tell that the turn of a session without a transcript has ended.
+    // Without a transcript, nothing else tells that the turn has ended.
     const isOver = hasOpenTurn(held) && !thinking && !cache.loadingMessages.has(id);
     return isOver ? NO_OPEN_TURN : {};
   }
