@@ -1,5 +1,5 @@
-import { fireEvent, render, screen } from "@testing-library/react";
-import { aimAt } from "@zanvo/zoda/testing/aimAt";
+import { render, screen } from "@testing-library/react";
+import { press } from "@zanvo/zoda/testing/press";
 import { expect, test, vi } from "vitest";
 import { AccountChooserList } from "./accountChooserList";
 import { AccountMenu } from "./accountMenu";
@@ -14,11 +14,6 @@ const profile = (name: string) => ({
   recoveryConfirmedAt: 1 as number | null,
 });
 const [ada, bo] = [profile("Ada"), profile("Bo")];
-async function press(name: string | RegExp): Promise<void> {
-  const button = screen.getByRole("button", { name });
-  await aimAt(button);
-  fireEvent.click(button);
-}
 
 test("accounts of another server can be inspected but not opened", async () => {
   const onChoose = vi.fn();

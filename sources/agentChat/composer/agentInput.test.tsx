@@ -1,12 +1,7 @@
 import { act, fireEvent, renderHook, screen, within } from "@testing-library/react";
+import { press } from "@zanvo/zoda/testing/press";
 import { afterEach, expect, test, vi } from "vitest";
-import {
-  messageInput,
-  press,
-  pressKey,
-  renderComposer,
-  typeMessage,
-} from "./testing/composerScreen";
+import { messageInput, pressKey, renderComposer, typeMessage } from "./testing/composerScreen";
 import { useTextMirror } from "./useTextMirror";
 
 const canPress = () => !screen.getByTestId("composer-send").matches(":disabled");

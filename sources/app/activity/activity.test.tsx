@@ -16,7 +16,7 @@ import {
 } from "@zanvo/zoda/platform/notifications/index.memory";
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import { markSessionRead } from "@zanvo/zoda/sessionMarks/readMarkers";
-import { aimAt } from "@zanvo/zoda/testing/aimAt";
+import { press } from "@zanvo/zoda/testing/press";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openSession, openSessionList } from "../navigation";
 import { SignedInApp } from "../signedInApp";
@@ -68,12 +68,6 @@ const toasts = () =>
   ["status", "alert"]
     .flatMap((role) => screen.queryAllByRole(role))
     .map(({ textContent }) => textContent);
-
-async function press(name: string | RegExp): Promise<void> {
-  const button = await screen.findByRole("button", { name });
-  await aimAt(button);
-  await act(async () => fireEvent.click(button));
-}
 
 function expectFocusInPane(): void {
   const pane = screen.getByRole("complementary", { name: "Activity" });

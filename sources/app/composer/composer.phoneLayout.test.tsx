@@ -1,6 +1,7 @@
 import { act, render, screen } from "@testing-library/react";
-import { press, typeMessage } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
+import { typeMessage } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
 import { faultsOnPhones } from "@zanvo/zoda/testing/phoneLayout/phoneWindow";
+import { press } from "@zanvo/zoda/testing/press";
 import { ScrollView } from "react-native";
 import { expect, test } from "vitest";
 import { composers } from "../../../dev/controls/chat/composers";

@@ -2,7 +2,6 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import {
   measureViews,
   messageInput,
-  press,
   pressKey,
   typeMessage,
 } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
@@ -16,6 +15,7 @@ import { createListeners } from "@zanvo/zoda/lib/store";
 import type { QueuedMessage, QueuedMessagesListener } from "@zanvo/zoda/records/outgoingMessage";
 import { mergeSession, mergeWorkspace } from "@zanvo/zoda/store/mergeRules";
 import { deferred } from "@zanvo/zoda/testing/deferred";
+import { press } from "@zanvo/zoda/testing/press";
 import {
   defaultZodaRunDefaults,
   saveZodaGlobalDefaults,

@@ -1,8 +1,8 @@
 import { act, render, screen } from "@testing-library/react";
-import { press } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import type { SessionRow } from "@zanvo/zoda/records/session";
+import { press } from "@zanvo/zoda/testing/press";
 import { expect, test } from "vitest";
 import { SessionList } from "./sessionList";
 

@@ -1,9 +1,9 @@
 import { act, render, screen } from "@testing-library/react";
-import { press } from "@zanvo/zoda/agentChat/composer/testing/composerScreen";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { useSession } from "@zanvo/zoda/hooks/storeHooks";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { deferred } from "@zanvo/zoda/testing/deferred";
+import { press } from "@zanvo/zoda/testing/press";
 import type { ReactNode } from "react";
 import { beforeEach, expect, test } from "vitest";
 import { openSession, useOpenSessionId } from "../navigation";

@@ -1,10 +1,11 @@
-import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, render, screen, waitFor } from "@testing-library/react";
 import { currentReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { router } from "@zanvo/zoda/platform/router";
 import { clientTarget } from "@zanvo/zoda/platform/target";
 import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { deferred } from "@zanvo/zoda/testing/deferred";
+import { press } from "@zanvo/zoda/testing/press";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   type ActionableNotification,
@@ -38,10 +39,6 @@ vi.mock("@zanvo/zoda/platform/target", async (original) => ({
 
 const APPROVE = "Yes, approve Approval needed";
 const button = (name: string) => screen.getByRole("button", { name });
-async function press(name: string): Promise<void> {
-  await aimAt(button(name));
-  await act(async () => fireEvent.click(button(name)));
-}
 
 afterEach(() =>
   act(() => {

@@ -1,5 +1,6 @@
 import { act, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { deferred } from "@zanvo/zoda/testing/deferred";
+import { press } from "@zanvo/zoda/testing/press";
 import { createRef } from "react";
 import { Text, type View } from "react-native";
 import { expect, test, vi } from "vitest";
@@ -8,7 +9,6 @@ import {
   always,
   measureViews,
   messageInput,
-  press,
   pressKey,
   renderComposer,
   typeMessage,

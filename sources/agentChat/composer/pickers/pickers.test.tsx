@@ -1,6 +1,7 @@
 import { fireEvent, screen } from "@testing-library/react";
+import { press } from "@zanvo/zoda/testing/press";
 import { expect, test, vi } from "vitest";
-import { press, renderComposer } from "../testing/composerScreen";
+import { renderComposer } from "../testing/composerScreen";
 import { computeChromePickerLayout } from "./pickerLayout";
 import type { NativeChromePickerRequest } from "./pickerTypes";
 

@@ -1,9 +1,10 @@
 import { act, fireEvent, render, renderHook, screen } from "@testing-library/react";
+import { press } from "@zanvo/zoda/testing/press";
 import { createRef, type ReactNode, useState } from "react";
 import { Text, View } from "react-native";
 import { afterEach, assert, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { useAgentUiTheme } from "../../runtime/agentUiTheme";
-import { always, measureViews, press } from "../testing/composerScreen";
+import { always, measureViews } from "../testing/composerScreen";
 import { NativePopoverHost } from "./nativePopoverHost";
 import { NativePopoverPortal, type NativePopoverPortalProps } from "./nativePopoverPortal";
 import { NativePopoverBridge, type PopoverRenderArgs } from "./popoverBridge";

@@ -1,6 +1,5 @@
 /** Renders the composer in a page that has no layout of its own. */
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { type ReactElement, useState } from "react";
 import { onTestFinished, vi } from "vitest";
 import { AgentInput, NativeAutocompleteHost } from "../agentInput";
@@ -47,10 +46,4 @@ export async function typeMessage(value: string): Promise<void> {
 /** True when the composer kept the key from the input. */
 export async function pressKey(key: string, modifiers: KeyboardEventInit = {}): Promise<boolean> {
   return act(async () => !fireEvent.keyDown(messageInput(), { key, ...modifiers }));
-}
-
-export async function press(name: string | RegExp, role = "button"): Promise<void> {
-  const control = screen.getByRole(role, { name });
-  await aimAt(control);
-  await act(async () => void fireEvent.click(control));
 }
