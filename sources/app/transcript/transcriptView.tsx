@@ -67,8 +67,11 @@ export const TranscriptView = memo(function TranscriptView({
   const isSettled = useIsSettled(runtime, sessionId);
   const { keepsStill, letFollow, onCheck } = useStillRequests(runtime, sessionId, width);
   useRescuedReplies(runtime, sessionId);
-  const [requestViews] = useState<RequestViews>(() => new Set());
-  const [actionStops] = useState(() => new ActionStops());
+  /** The rows enter themselves here. */
+  const [registers] = useState(() => ({
+    requestViews: new Set() as RequestViews,
+    actionStops: new ActionStops(),
+  }));
   const [scrollRequest, setScrollRequest] = useState<TranscriptScrollRequest | null>(null);
   const ownJumpToLatest: JumpToLatestRef = useRef(null);
   const jumpToLatest = givenJumpToLatest ?? ownJumpToLatest;
@@ -102,26 +105,8 @@ export const TranscriptView = memo(function TranscriptView({
   );
 
   const context = useMemo(
-    () => ({
-      sessionId,
-      permissions,
-      fork,
-      runsNatively,
-      requestViews,
-      actionStops,
-      onAnswerFailed,
-      isCompact,
-    }),
-    [
-      sessionId,
-      permissions,
-      fork,
-      runsNatively,
-      requestViews,
-      actionStops,
-      onAnswerFailed,
-      isCompact,
-    ],
+    () => ({ sessionId, permissions, fork, runsNatively, ...registers, onAnswerFailed, isCompact }),
+    [sessionId, permissions, fork, runsNatively, registers, onAnswerFailed, isCompact],
   );
   return (
     <View style={styles.fill}>
@@ -147,7 +132,7 @@ export const TranscriptView = memo(function TranscriptView({
         runtime={runtime}
         sessionId={sessionId}
         frame={measured.ref}
-        requestViews={requestViews}
+        requestViews={registers.requestViews}
         onScrollTo={scrollTo}
         onCheck={onCheck}
       />
