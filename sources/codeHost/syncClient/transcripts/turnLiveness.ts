@@ -26,10 +26,11 @@ interface StallWatch {
 /** Knows for how long the open turns have been silent, and closes those that only seem to run. */
 export class TurnLiveness {
   private readonly turnStallWatch = new Map<string, StallWatch>();
-  /** The sessions whose turn was closed for want of a sign of life. None has come since. */
-  private readonly givenUp = new Set<string>();
-  /** When each of them was given up, as long as the user has to be told of it. */
-  private readonly untoldSince = new Map<string, number>();
+  /**
+   * The sessions whose turn was closed for want of a sign of life. None has come since. Each has the time
+   * of that, as long as the user has to be told of it.
+   */
+  private readonly givenUp = new Map<string, number | null>();
   /** The sessions that were silent long before the account was opened here, and have been since. */
   private readonly longSilent = new Set<string>();
 
@@ -80,18 +81,17 @@ export class TurnLiveness {
 
   /** Whether the user has to be told now that the agent is gone. */
   hasCrashed(sessionId: string): boolean {
-    const since = this.untoldSince.get(sessionId);
-    return since !== undefined && Date.now() - since >= AWAKENING_MS;
+    const since = this.givenUp.get(sessionId) ?? null;
+    return since !== null && Date.now() - since >= AWAKENING_MS;
   }
 
   noteTold(sessionId: string): void {
-    this.untoldSince.delete(sessionId);
+    this.givenUp.set(sessionId, null);
   }
 
   reset(): void {
     this.turnStallWatch.clear();
     this.givenUp.clear();
-    this.untoldSince.clear();
     this.longSilent.clear();
   }
 
@@ -110,8 +110,7 @@ export class TurnLiveness {
       sessionId,
       stalledMs,
     });
-    this.givenUp.add(sessionId);
-    if (!this.longSilent.has(sessionId)) this.untoldSince.set(sessionId, Date.now());
+    this.givenUp.set(sessionId, this.longSilent.has(sessionId) ? null : Date.now());
     this.closeTurn(sessionId, { attention: "error" });
   }
 
@@ -124,7 +123,6 @@ export class TurnLiveness {
   /** Something new may lead to another turn, or to the rest of this one. */
   private takeUpAgain(sessionId: string): void {
     this.givenUp.delete(sessionId);
-    this.untoldSince.delete(sessionId);
     this.longSilent.delete(sessionId);
   }
 
