@@ -43,8 +43,8 @@ function draftName(account: RequestIdentity, sessionId: string): string {
 }
 
 /**
- * The text in a composer. Without a name it is for a session that is still being started: it lasts as long
- * as the object, and no message leaves before `belongTo`.
+ * The text in a composer. Without a name it is for a session that is still being started: it is not saved
+ * here (see `keepStartingText`), and no message leaves before `belongTo`.
  */
 export class OpenDraft {
   readonly text = createStore("");
