@@ -12,6 +12,7 @@ it.each([
   ["an expired pairing", new Error("Device pairing expired before it was approved."), expired],
   ["a lost connection", new TypeError("Network request failed"), unreachable],
   ["a time-out", { error: "The operation timed out" }, unreachable],
+  ["a bare code", { error: "local_pairing_unavailable" }, incomplete],
   ["another status", "HTTP 500", incomplete],
   ["a status inside a text", "The relay said HTTP/1.1 502.", incomplete],
   ["a page", "<!doctype html><p>Oops</p>", incomplete],

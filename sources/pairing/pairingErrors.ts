@@ -69,12 +69,13 @@ function unwrap(wrapped: string): string {
   return reason ? unwrap(reason) : text;
 }
 
-/** False for markup, JSON, status codes and stack traces, which mean nothing to the user. */
+/** False for markup, JSON, error codes, status codes and stack traces, which mean nothing to the user. */
 function isReadable(text: string): boolean {
   return (
     text !== "" &&
     text.length <= MAX_MESSAGE_LENGTH &&
     !/^[{[]/.test(text) &&
+    !/^[a-z]+(?:_[a-z]+)+$/.test(text) &&
     !/<\/?(?:html|!doctype|body|pre|title)\b/i.test(text) &&
     !/\bhttp(?:\/\d(?:\.\d)?)?\s*\d{3}\b/i.test(text) &&
     !/\bstatus code\b/i.test(text) &&
