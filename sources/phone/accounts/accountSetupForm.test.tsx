@@ -114,7 +114,7 @@ describe("creating an account", () => {
     );
     expect(requests).toEqual([]);
 
-    type("authv3-account-pin-create-input", "0481");
+    type("authv3-account-pin-create-input", "0481 ");
     await createAccount("Ada");
     press("Continue");
     expect((await unlockedProfile()).header.protection).toBe("pin");

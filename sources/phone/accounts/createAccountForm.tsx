@@ -57,16 +57,17 @@ export function CreateAccountForm({
   const isOnPhone = isOnPhoneTargetProfile({ serverUrl, transportPreference: "direct" });
 
   function create(): void {
+    const chosenPin = pin.trim();
     start(async (isCurrent) => {
       // Validate now: the vault would reject the PIN only after the account already exists.
-      if (protection === "pin") validatePin(pin);
+      if (protection === "pin") validatePin(chosenPin);
       const account = await createNativeAuthV3Account({
         ...(isOnPhone
           ? onPhoneAccountTargetConfig()
           : { serverUrl, transportPreference: "webrtc" }),
         accountName: accountName.trim() || offeredName,
         protection,
-        pin,
+        pin: chosenPin,
         fetchImpl: async (address, init) => {
           // If the user left during server discovery, do not create the account.
           if (!isCurrent()) throw abortError();

@@ -192,7 +192,7 @@ describe("a PIN", () => {
       await screen.findByText(message);
     }
     vi.setSystemTime(Date.now() + 1000);
-    submitPin(field, PIN.pin);
+    submitPin(field, `${PIN.pin} `);
     await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
   });
 

@@ -62,7 +62,8 @@ export async function unlockProfile(
   screen.unlockAfterRunHere = null;
   screen.change({ busy: true, errorMessage: null });
   const { profileId, protection } = profile;
-  const pin = protection === "pin" && !useBiometric ? state.pin : undefined;
+  // Pasting can add blanks, which the field does not show.
+  const pin = protection === "pin" && !useBiometric ? state.pin.trim() : undefined;
   try {
     const unlocked = await vault.unlock({ profileId, pin, useBiometric });
     if (enableBiometric) await vault.enableBiometricQuickUnlock(unlocked);
