@@ -43,6 +43,7 @@ beforeEach(async () => {
 
 afterEach(() => {
   close();
+  vi.restoreAllMocks();
   vi.useRealTimers();
 });
 
@@ -78,6 +79,20 @@ test("a closed account's text is readable with its own profile and key only", as
     await restart(owner);
     expect(windowDraftMemory.getItem(DRAFT_NAME)).toBe(text);
   }
+});
+
+test("a text that the disk refuses counts as unsaved until a later write succeeds", async () => {
+  vi.spyOn(memoryDocuments, "set").mockImplementationOnce(() => {
+    throw new Error("No space is left on the device.");
+  });
+  openDraft().type("One");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(windowDraftMemory.isUnsaved.getSnapshot()).toBe(true);
+  app.goToBackground();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(windowDraftMemory.isUnsaved.getSnapshot()).toBe(false);
+  await restart();
+  expect(openDraft().text()).toBe("One");
 });
 
 test("typing causes at most two writes a second", async () => {

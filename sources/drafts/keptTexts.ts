@@ -52,10 +52,14 @@ export async function openKeptTexts(owner: KeptTextsOwner): Promise<() => void> 
     if (isSaved) return;
     isSaved = true;
     const unsent = windowDraftMemory.contentOf(accountId);
-    writeAccountSnapshot(profileId, key, { unsent }).catch((error: unknown) => {
-      isSaved = false;
-      log.warn("The unsent texts could not be saved.", error);
-    });
+    writeAccountSnapshot(profileId, key, { unsent }).then(
+      () => windowDraftMemory.isUnsaved.set(false),
+      (error: unknown) => {
+        isSaved = false;
+        windowDraftMemory.isUnsaved.set(true);
+        log.warn("The unsent texts could not be saved.", error);
+      },
+    );
   }
   const stops = [
     windowDraftMemory.onChange(() => {

@@ -1,7 +1,7 @@
 /** One window's unsent texts and shared drafts, kept in step with the origin's other windows. */
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { isRecord } from "@zanvo/zoda/lib/records";
-import { createListeners } from "@zanvo/zoda/lib/store";
+import { createListeners, createStore } from "@zanvo/zoda/lib/store";
 import { openBroadcastChannel } from "@zanvo/zoda/platform/browser/crossWindow";
 import { localStringStorage, sessionStringStorage } from "@zanvo/zoda/platform/webStorage";
 import {
@@ -54,6 +54,8 @@ export class WindowDraftMemory implements DraftStorage {
   private readonly forgotten = new Set<string>();
   private readonly changes = createListeners<[]>();
   readonly onChange = this.changes.subscribe;
+  /** The phone could not write the texts to its disk, so they are lost with the app. */
+  readonly isUnsaved = createStore(false);
   private channel: DraftChannel | null = null;
 
   readonly getItem = (key: string): string | null => this.texts.get(key) ?? null;

@@ -1,3 +1,4 @@
+import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { useStore } from "@zanvo/zoda/lib/useStore";
 import { useLayoutEffect } from "react";
 import type { OpenDraft } from "./openDraft";
@@ -19,11 +20,13 @@ export function useComposerDraft(draft: OpenDraft): ComposerDraft {
   useLayoutEffect(() => draft.retain(), [draft]);
   const isUnderWay = useStore(draft.isSending);
   const isWaiting = useStore(draft.waitingSubmit) !== null;
+  const isRefused = useStore(draft.isUnsaved);
+  const isRefusedOnPhone = useStore(windowDraftMemory.isUnsaved);
   return {
     text: useStore(draft.text),
     isSending: isUnderWay || isWaiting,
     isBusy: useStore(draft.holds) > 0,
-    isUnsaved: useStore(draft.isUnsaved),
+    isUnsaved: isRefused || isRefusedOnPhone,
     unansweredId: useStore(draft.unansweredId),
   };
 }
