@@ -13,6 +13,7 @@ import type { SyncClientCore } from "../clientCore";
 
 export const MAX_DELIVERED_NOTIFICATION_KEYS = 500;
 const ACCOUNT = "account";
+const TURN_ENDS = ["session.completed", "session.failed"];
 
 /** Hands each notification to the host's sinks once, whether a transcript or an event brought it. */
 export class SessionNotifications {
@@ -49,6 +50,7 @@ export class SessionNotifications {
   /**
    * Every load passes all notifications of the transcript, and old keys get forgotten, so only those
    * above `liveAfterSeq` may be presented. They go first, before the old ones push their keys out.
+   * During an outage many turns can end, and only the last one of them is news.
    */
   handleTranscriptNotifications(
     sessionId: string,
@@ -57,8 +59,11 @@ export class SessionNotifications {
   ): void {
     if (!notifications) return;
     const resolvedRequestIds = readTranscript(messages).settledGateIds();
+    const lastSeqs = new Map(notifications.map(({ category, seq }) => [category, seq]));
+    const isNews = ({ category, seq }: SessionNotification): boolean =>
+      seq > liveAfterSeq && !(TURN_ENDS.includes(category) && seq !== lastSeqs.get(category));
     for (const live of [true, false]) {
-      const part = notifications.filter(({ seq }) => seq > liveAfterSeq === live);
+      const part = notifications.filter((notification) => isNews(notification) === live);
       const open = this.dismissResolvedApprovalNotifications(sessionId, part, resolvedRequestIds);
       this.recordOrDeliverSessionNotifications(sessionId, open, live);
     }

@@ -58,6 +58,16 @@ test("a request that was answered during the outage calls nobody, one that is op
   expect(announced()).toEqual([`zoda:bash:2 in ${SESSION}`]);
 });
 
+test("of many turns that ended during the outage, only the last success and failure call", async () => {
+  const { server, hub, announced } = await openClient();
+  for (const title of ["first", "second", "third"]) {
+    server.append(SESSION, notice(`${title} done`, { category: "session.completed" }));
+    server.append(SESSION, notice(`${title} failed`, { category: "session.failed" }));
+  }
+  await hub.reconnect();
+  expect(announced()).toEqual([`third done in ${SESSION}`, `third failed in ${SESSION}`]);
+});
+
 test("whoever loads the transcript first, what is new in it is announced", async () => {
   const { client, server, announced } = await openClient();
   server.append(SESSION, notice("new"));
