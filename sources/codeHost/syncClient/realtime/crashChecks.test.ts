@@ -14,6 +14,7 @@ async function openClient(lastSignAgo = 0) {
     ...context,
     isRunning: () => session()?.thinking,
     failures: () => deps.deliverSessionNotification.mock.calls.map(([, { title }]) => title),
+    withdrawn: () => deps.dismissSessionNotification.mock.calls.map(([, { title }]) => title),
     async live(seconds: number): Promise<void> {
       for (let time = 0; time < seconds * 1000; time += PULSE_MS) {
         server.changeSession(SESSION, { activeAt: Date.now() });
@@ -23,18 +24,19 @@ async function openClient(lastSignAgo = 0) {
   };
 }
 
-test("an agent that has crashed is announced once, within three minutes", async () => {
-  const { client, isRunning, failures, live } = await openClient();
+test("a crash is announced once, within three minutes, until the agent goes on", async () => {
+  const { client, isRunning, failures, withdrawn, live } = await openClient();
   await live(600);
   expect([isRunning(), failures()]).toEqual([true, []]);
   await advance(180_000);
   expect([isRunning(), failures()]).toEqual([false, ["Task failed"]]);
   await advance(600_000);
   await client.start();
-  expect([isRunning(), failures()]).toEqual([false, ["Task failed"]]);
+  expect([isRunning(), failures(), withdrawn()]).toEqual([false, ["Task failed"], []]);
   await live(10);
   await client.start();
-  expect(isRunning()).toBe(true);
+  await advance(15_000);
+  expect([isRunning(), withdrawn()]).toEqual([true, ["Task failed"]]);
 });
 
 test("an agent that slept with this computer has not crashed", async () => {

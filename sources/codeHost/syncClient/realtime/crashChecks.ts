@@ -18,6 +18,8 @@ interface CheckedComponents {
 /** An agent that crashes sends no event. This looks after silent turns, and tells the user of a crash. */
 export class CrashChecks {
   private timer: ReturnType<typeof setInterval> | undefined;
+  /** What the user was told, by session. */
+  private readonly told = new Map<string, SessionNotification>();
 
   constructor(private readonly components: CheckedComponents) {}
 
@@ -28,12 +30,16 @@ export class CrashChecks {
   stop(): void {
     clearInterval(this.timer);
     this.timer = undefined;
+    this.told.clear();
   }
 
   private checkAll(): void {
     const { core, liveness } = this.components;
     // After a change of the account, a read would start the client for the next one.
     if (!core.encryption) return;
+    for (const [sessionId, crash] of this.told) {
+      if (!liveness.hasGivenUp(sessionId)) this.withdraw(sessionId, crash);
+    }
     for (const session of core.state.sessions.values()) {
       liveness.watchTurn(session);
       if (liveness.isInDoubt(session.id)) quietly(() => this.check(session.id));
@@ -46,7 +52,18 @@ export class CrashChecks {
     const session = await sessions.refreshSession(sessionId);
     if (!session || !liveness.hasCrashed(sessionId)) return;
     liveness.noteTold(sessionId);
-    notifications.recordOrDeliverSessionNotifications(sessionId, [crashOf(session)], true);
+    const crash = crashOf(session);
+    this.told.set(sessionId, crash);
+    notifications.recordOrDeliverSessionNotifications(sessionId, [crash], true);
+  }
+
+  /** The agent goes on: its computer had only been asleep, or out of reach of the server. */
+  private withdraw(sessionId: string, crash: SessionNotification): void {
+    const { core } = this.components;
+    this.told.delete(sessionId);
+    core.runInBackground("Failed to dismiss the notification of a crash.", () =>
+      core.deps.dismissSessionNotification?.(sessionId, crash),
+    );
   }
 }
 
