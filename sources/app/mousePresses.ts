@@ -35,7 +35,7 @@ let hasPressed = false;
 function dropRepeatedPress(event: MouseEvent): void {
   if (!(event.target instanceof Element)) return;
   if (event.detail < 2 || !hasPressed) {
-    // Whoever clicks on a button that still waits clicks again, until it takes one.
+    // A button that still waits has taken no press, so the next click can be the first one that counts.
     hasPressed = !event.target.closest('[aria-disabled="true"]');
     return;
   }

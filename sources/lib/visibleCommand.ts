@@ -8,7 +8,7 @@ const HAS_CODE = new RegExp(CODE);
 /** Quotes and what passes for them. To a shell, all but two are letters. */
 const QUOTES =
   "\\p{Quotation_Mark}\u02F4-\u02F6\u0374\u0384\u1FBD\u1FBF\u1FEF\u1FFD\u1FFE\uA78B\uA78C\u2032-\u2036´ʹ-ʽˈˊˋ˝ˮ՚׳״❛-❞";
-// A search backwards comes behind a mark: at each of many letters or blanks, it would take too long.
+// The lookbehinds stand after a mark: in front of it, they would search back from every letter or blank.
 /** In "-m’text’" it would pass for a quote behind an option. */
 const APOSTROPHE =
   "[’ʼ](?<=[\\p{L}\\p{N}].)(?<!\\s-[\\w-]*.)(?=[\\p{L}\\p{N}])|(?<=\\p{Script=Hebrew})(?:׳|״(?=\\p{Script=Hebrew}))";
