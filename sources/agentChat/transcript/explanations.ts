@@ -27,12 +27,15 @@ interface SeparatedWork {
 const separatedWork = new WeakMap<AgentTurnWork, SeparatedWork>();
 
 export function keepExplanations(items: Items): Items {
-  return items.flatMap((item, index) => {
-    if (isTurnWork(item)) return item.answer ? separate(item, items, index - 1).rest : item;
+  const result: AgentDisplayItem[] = [];
+  for (const [index, item] of items.entries()) {
     const work = items[index + 1];
-    if (!isTurnWork(work) || work.answer !== item) return item;
-    return [...separate(work, items, index).explanations, item];
-  });
+    if (isTurnWork(work) && work.answer === item) {
+      const { explanations, rest } = separate(work, items, index);
+      result.push(...explanations, item, rest);
+    } else if (!isTurnWork(item) || !item.answer) result.push(item);
+  }
+  return result;
 }
 
 function separate(work: AgentTurnWork, items: Items, answerAt: number): SeparatedWork {

@@ -4,6 +4,7 @@ import {
   shareUnchangedDisplayItems,
 } from "@zanvo/zoda/agentChat/displayItems/buildDisplayItems";
 import type { AgentDisplayItem } from "@zanvo/zoda/agentChat/displayItems/displayItemTypes";
+import { keepExplanations } from "@zanvo/zoda/agentChat/transcript/explanations";
 import { createChatRuntime } from "@zanvo/zoda/app/transcript/chatAdapter";
 import { type EncryptedSession, encryptSession, startClient } from "./encryptedSessions";
 import { median, milliseconds } from "./timing";
@@ -24,7 +25,7 @@ export async function timeNewRow(rowCount: number): Promise<number> {
     await client.loadMessages(session.id, { force: true });
     const { messages } = runtime.getMessages(session.id);
     const built = buildAgentDisplayItems({ messages, showThinking: true, turnInFlight: true });
-    items = shareUnchangedDisplayItems(items, built);
+    items = shareUnchangedDisplayItems(items, keepExplanations(built));
   };
 
   server.rowLimit = rowCount - NEW_ROWS;
