@@ -5,6 +5,8 @@ import { onTestFinished, vi } from "vitest";
 import { AgentInput, NativeAutocompleteHost } from "../agentInput";
 import type { AgentInputProps } from "../composerTypes";
 
+export { press } from "@zanvo/zoda/testing/press";
+
 export const always = (): boolean => true;
 
 /** Hosts and viewports fill a 400 by 800 window; every other view stands at its bottom. */
