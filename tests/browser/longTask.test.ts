@@ -3,7 +3,7 @@ import type { Browser, Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchChromium } from "./chromium";
 import { createAccount } from "./gate/gateScreens";
-import { button, openBrowser, PATIENT } from "./webClient";
+import { button, openBrowser, PATIENT, readyButton } from "./webClient";
 import { startWebSite, type WebSite } from "./webSite";
 
 const VIEWPORT = { width: 1000, height: 700 };
@@ -35,10 +35,7 @@ test("what is open stays open, and the reader stays in place until a message is 
     const { y = VIEWPORT.height } = (await target.boundingBox()) ?? {};
     return y > 0 && y < VIEWPORT.height;
   };
-  // While it waits for a button, Playwright scrolls, and one that moves takes no press.
-  const ready = (name: string | RegExp) =>
-    transcript.getByRole("button", { name, exact: true, disabled: false });
-  const allow = ready("Allow");
+  const allow = readyButton(transcript, "Allow");
   const send = async (message: string) => {
     await page.getByRole("textbox", { name: "Message" }).fill(message);
     await page.keyboard.press("Enter");
@@ -48,7 +45,7 @@ test("what is open stays open, and the reader stays in place until a message is 
   await button(page, "New session in Sample project").click();
   await page.getByText("No messages yet").waitFor();
   await send("a long task");
-  await ready(/^Keep them/).click(PATIENT);
+  await readyButton(transcript, /^Keep them/).click(PATIENT);
   await text("Approve this plan?").waitFor(PATIENT);
 
   const output = text(/added 214 packages/);

@@ -2,6 +2,7 @@ import type { Browser, Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { launchChromium } from "./chromium";
 import { openTranscriptPage } from "./openTranscriptPage";
+import { readyButton } from "./webClient";
 
 let browser: Browser;
 let page: Page;
@@ -188,7 +189,7 @@ async function openStillRequest(add: (times: number) => Promise<void>): Promise<
     return distanceFromBottom();
   };
   await expect.poll(distanceAfterOutput, { timeout: 5000 }).toBeGreaterThan(0);
-  return page.getByRole("button", { name: "Allow", exact: true });
+  return readyButton(page, "Allow");
 }
 
 test("a request in sight stays where it is, however much follows it, and the end can be reached", async () => {
@@ -277,7 +278,7 @@ test("a long request is folded, and can be allowed only below all of its lines",
   await unfold.press("Enter");
   await wheel(5000);
   await settled();
-  await allow.click();
+  await readyButton(page, "Allow").click();
   await allow.waitFor({ state: "detached" });
 });
 

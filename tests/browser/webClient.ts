@@ -1,5 +1,5 @@
 /** What most tests of the browser client share. */
-import type { Browser, BrowserContextOptions, Page } from "playwright-core";
+import type { Browser, BrowserContextOptions, Locator, Page } from "playwright-core";
 
 export const PATIENT = { timeout: 20_000 };
 
@@ -30,3 +30,10 @@ export async function openBrowser(
 
 export const button = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: true });
+
+/**
+ * For a press on a button that acts on the agent. While Playwright waits for a button, it scrolls, and one
+ * that moves takes no press.
+ */
+export const readyButton = (place: Page | Locator, name: string | RegExp) =>
+  place.getByRole("button", { name, exact: true, disabled: false });
