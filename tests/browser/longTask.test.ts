@@ -76,7 +76,7 @@ test("what is open stays open, and the reader stays in place until a message is 
     await allow.last().click();
     await expect.poll(() => requests.count(), PATIENT).toBe(left);
   }
-  await button(page, "Stop generating").click();
+  await readyButton(page, "Stop generating").click();
   await text("Turn stopped before finishing.").waitFor(PATIENT);
   await expect.poll(() => requests.count()).toBe(0);
   expect(await output.count()).toBe(1);

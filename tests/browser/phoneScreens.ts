@@ -2,6 +2,7 @@
 import type { Browser, Page } from "playwright-core";
 import type { LocalPlatform } from "../../dev/platform/main";
 import { openPhone } from "./chromium";
+import { readyButton } from "./webClient";
 
 export interface PhoneStart {
   /** The deep link that launches the app. */
@@ -24,7 +25,7 @@ export async function startPhone(
 }
 
 export async function press(phone: Page, name: string | RegExp): Promise<void> {
-  await phone.getByRole("button", { name, exact: true }).tap();
+  await readyButton(phone, name).tap();
 }
 
 /** Pairs from the connect screen, checks that both verification codes match, and approves. */

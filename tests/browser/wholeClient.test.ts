@@ -7,7 +7,7 @@ import type { Service } from "../../dev/platform/serve";
 import { seriousViolations, tabTo } from "./accessibility";
 import { launchChromium } from "./chromium";
 import { chooseFromMenu, createAccount } from "./gate/gateScreens";
-import { button, openBrowser } from "./webClient";
+import { button, openBrowser, readyButton } from "./webClient";
 import { startWebSite, type WebSite } from "./webSite";
 
 const WIDE = { width: 1440, height: 900 };
@@ -78,7 +78,7 @@ test("a newcomer starts a session, allows a command, and reads the answer and th
   await button(page, "Send message").dblclick();
   await page.keyboard.type("Tha");
   await shows("git status");
-  await button(page, "Allow").click();
+  await readyButton(page, "Allow").click();
   await page.keyboard.type("nks");
   expect(await composer().inputValue()).toBe("Thanks");
 
@@ -155,9 +155,9 @@ test("a turn can be stopped, a queued message sent, and the conversation forked"
   await button(page, "Queue instead").click();
   const queue = page.getByRole("list", { name: "Queued messages" });
   await shows("echo from the queue", queue);
-  await button(page, "Stop generating").click();
+  await readyButton(page, "Stop generating").click();
   await button(page, "Stop generating").waitFor({ state: "hidden" });
-  await queue.getByRole("button", { name: /^Send/ }).click();
+  await readyButton(queue, /^Send/).click();
   await shows(/^from the queue$/);
   await button(page, "Stop generating").waitFor({ state: "hidden" });
 
@@ -188,7 +188,7 @@ test("a session that is not on screen asks for approval by a toast, which answer
   await shows("Needs you", page.getByRole("navigation"));
   await button(page, "Activity, 1 unread").waitFor();
   await page.getByRole("button", { name: /Change the greeting.*Needs you/ }).click();
-  await button(page, "Allow").click();
+  await readyButton(page, "Allow").click();
   await toast.waitFor({ state: "hidden" });
   await button(page, "Activity").waitFor();
 });
@@ -364,6 +364,8 @@ test("the whole way works by keyboard alone, and every stop shows its focus", as
 
 async function press(target: Locator, key = "Enter"): Promise<void> {
   await tabTo(target);
+  // A button that acts on the agent takes no press at first.
+  await target.and(page.locator(':not([aria-disabled="true"])')).waitFor();
   await page.keyboard.press(key);
 }
 

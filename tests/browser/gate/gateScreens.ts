@@ -1,9 +1,9 @@
 /** What a person does on the gate's screens. */
 import type { Page } from "playwright-core";
-import { button } from "../webClient";
+import { readyButton } from "../webClient";
 
 export function press(page: Page, name: string | RegExp): Promise<void> {
-  return button(page, name).click();
+  return readyButton(page, name).click();
 }
 
 export function sees(page: Page, text: string | RegExp): Promise<void> {
