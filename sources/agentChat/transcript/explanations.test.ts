@@ -4,7 +4,7 @@ import { isTurnWork } from "../displayItems/displayItemTypes";
 import { turnWorkLeadMessage } from "../displayItems/itemTraits";
 import type { AgentChatMessage } from "../runtime/chatTypes";
 import { agentText, toolCall, userText } from "../testing/testChat";
-import { keepExplanations } from "./explanations";
+import { createExplanationKeeper } from "./explanations";
 
 const remark = agentText("remark");
 const reply = agentText("reply");
@@ -30,7 +30,16 @@ test.each<[string, AgentChatMessage[], string]>([
   ],
   ["stays if the message came at once", [previous, go, also, reply, a, answer], "reply answer"],
 ])("a text %s", (_, messages, expected) => {
-  const items = keepExplanations(buildAgentDisplayItems({ messages, showThinking: true }));
+  const keepExplanations = createExplanationKeeper();
+  const show = (count: number) =>
+    keepExplanations(
+      buildAgentDisplayItems({ messages: messages.slice(0, count), showThinking: true }),
+    );
+  for (const index of messages.keys()) show(index);
+  const items = show(messages.length);
+  expect(items).toEqual(
+    createExplanationKeeper()(buildAgentDisplayItems({ messages, showThinking: true })),
+  );
   const keys = items.map((item) => turnWorkLeadMessage(item)?.id);
   expect(new Set(keys).size).toBe(keys.length);
   const lastMessage = items.findLastIndex(({ kind }) => kind === "user-text");

@@ -1,4 +1,5 @@
 /** Keeps what an agent explained in front of its answer, behind which the rest of its work folds. */
+import { continueList, sharedLength } from "@zanvo/zoda/lib/continuedLists";
 import { isFilledText } from "@zanvo/zoda/lib/records";
 import {
   type AgentDisplayItem,
@@ -18,29 +19,39 @@ import type { AgentChatMessage } from "../runtime/chatTypes";
 /** A shorter line is a remark on the calls that follow it. */
 const MAX_REMARK_LENGTH = 200;
 
-interface SeparatedWork {
-  readonly explanations: readonly AgentChatMessage[];
-  readonly rest: AgentTurnWork;
+/**
+ * The returned function arranges the items of one transcript. It reuses what it made of the turns that have
+ * not changed, so that a new row costs only the others.
+ */
+export function createExplanationKeeper(): (items: Items) => Items {
+  let source: Items = [];
+  /** The result for the first `count` items of `source`. */
+  let settled: Items = [];
+  let count = 0;
+  return (items) => {
+    const same = sharedLength(source, items);
+    if (same <= count) [settled, count] = [[], 0];
+    const end = items.findLastIndex((item, index) => index < same && isUserText(item));
+    if (end > count) {
+      settled = continueList(settled, arrange(items, count, end));
+      count = end;
+    }
+    source = items;
+    return continueList(settled, arrange(items, count, items.length));
+  };
 }
 
-/** Unchanged work must stay the same object, or its row would be rendered anew with each message. */
-const separatedWork = new WeakMap<AgentTurnWork, SeparatedWork>();
-
-export function keepExplanations(items: Items): Items {
-  const result: AgentDisplayItem[] = [];
-  for (const [index, item] of items.entries()) {
-    const work = items[index + 1];
-    if (isTurnWork(work) && work.answer === item) {
-      const { explanations, rest } = separate(work, items, index);
-      result.push(...explanations, item, rest);
-    } else if (!isTurnWork(item) || !item.answer) result.push(item);
-  }
-  return result;
+function arrange(items: Items, start: number, end: number): Items {
+  return items.slice(start, end).flatMap((item, offset) => {
+    const work = items[start + offset + 1];
+    if (isTurnWork(work) && work.answer === item) return separate(work, items, start + offset);
+    return isTurnWork(item) && item.answer ? [] : item;
+  });
 }
 
-function separate(work: AgentTurnWork, items: Items, answerAt: number): SeparatedWork {
-  const known = separatedWork.get(work);
-  if (known) return known;
+/** The explanations, the answer, and the rest of its work. */
+function separate(work: AgentTurnWork, items: Items, answerAt: number): Items {
+  const answer = items.slice(answerAt, answerAt + 1);
   const explanations: AgentChatMessage[] = [];
   let isReply = startsWithReply(work, items, answerAt);
   const rest = work.items.flatMap((item) => {
@@ -51,13 +62,13 @@ function separate(work: AgentTurnWork, items: Items, answerAt: number): Separate
     explanations.push(item.message);
     return item.tools;
   });
+  if (explanations.length === 0) return [...answer, work];
   const lead = turnWorkLeadMessage(rest[0]) ?? work.lead;
-  const separated = {
-    explanations,
-    rest: explanations.length > 0 ? { ...work, lead, items: rest } : work,
-  };
-  separatedWork.set(work, separated);
-  return separated;
+  return [...explanations, ...answer, { ...work, lead, items: rest }];
+}
+
+function isUserText({ kind }: AgentDisplayItem): boolean {
+  return kind === "user-text";
 }
 
 function explains({ text }: AgentChatMessage): boolean {
@@ -72,7 +83,7 @@ function startsWithReply(work: AgentTurnWork, items: Items, answerAt: number): b
   let followsMessage = false;
   for (let index = answerAt - 1; index >= 0; index -= 1) {
     const item = items[index];
-    if (item?.kind === "user-text") {
+    if (item && isUserText(item)) {
       // Of two messages in a row, the second one came before the agent had begun.
       if (followsMessage) return true;
       followsMessage = true;

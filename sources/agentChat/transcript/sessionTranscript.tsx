@@ -11,6 +11,7 @@ import {
   useMemo,
   useReducer,
   useRef,
+  useState,
 } from "react";
 import {
   type AgentMessageOrder,
@@ -32,7 +33,7 @@ import type {
   AgentTranscriptSource,
 } from "../runtime/chatTypes";
 import { AgentTranscript, type AgentTranscriptProps } from "./agentTranscript";
-import { keepExplanations } from "./explanations";
+import { createExplanationKeeper } from "./explanations";
 import type { TranscriptRow } from "./listTypes";
 
 type SessionRow<Item> = TranscriptRow<Item> & { readonly state: AgentTranscriptSnapshot<Item> };
@@ -136,6 +137,7 @@ export function AgentSessionDisplayTranscript({
   ...transcript
 }: AgentSessionDisplayTranscriptProps): ReactElement {
   const previousItems = useRef<readonly AgentDisplayItem[]>(null);
+  const [keepExplanations] = useState(createExplanationKeeper);
   const isFollowing = useRef(true);
   /** A finished turn is rearranged only while the list follows, since the reader may be in its middle. */
   const keepsArrangement = useRef(false);
@@ -157,7 +159,7 @@ export function AgentSessionDisplayTranscript({
       );
       return previousItems.current;
     },
-    [messageOrder, arrangements],
+    [messageOrder, arrangements, keepExplanations],
   );
   const followingChanged = useCallback(
     (follows: boolean) => {

@@ -4,7 +4,7 @@ import {
   shareUnchangedDisplayItems,
 } from "@zanvo/zoda/agentChat/displayItems/buildDisplayItems";
 import type { AgentDisplayItem } from "@zanvo/zoda/agentChat/displayItems/displayItemTypes";
-import { keepExplanations } from "@zanvo/zoda/agentChat/transcript/explanations";
+import { createExplanationKeeper } from "@zanvo/zoda/agentChat/transcript/explanations";
 import { createChatRuntime } from "@zanvo/zoda/app/transcript/chatAdapter";
 import { type EncryptedSession, encryptSession, startClient } from "./encryptedSessions";
 import { median, milliseconds } from "./timing";
@@ -20,6 +20,7 @@ export async function timeNewRow(rowCount: number): Promise<number> {
   sessions.set(rowCount, session);
   const { client, server, store, rowsInStore } = await startClient([session]);
   const runtime = createChatRuntime(store);
+  const keepExplanations = createExplanationKeeper();
   let items: readonly AgentDisplayItem[] = [];
   const showNewRow = async (): Promise<void> => {
     await client.loadMessages(session.id, { force: true });
