@@ -43,17 +43,18 @@ export function createExplanationKeeper(): (items: Items) => Items {
 
 function arrange(items: Items, start: number, end: number): Items {
   return items.slice(start, end).flatMap((item, offset) => {
-    const work = items[start + offset + 1];
-    if (isTurnWork(work) && work.answer === item) return separate(work, items, start + offset);
+    const index = start + offset;
+    const work = items[index + 1];
+    if (isTurnWork(work) && work.answer === item)
+      return separate(work, item, startsWithReply(work, items, index));
     return isTurnWork(item) && item.answer ? [] : item;
   });
 }
 
 /** The explanations, the answer, and the rest of its work. */
-function separate(work: AgentTurnWork, items: Items, answerAt: number): Items {
-  const answer = items.slice(answerAt, answerAt + 1);
+function separate(work: AgentTurnWork, answer: AgentDisplayItem, isFirstReply: boolean): Items {
   const explanations: AgentChatMessage[] = [];
-  let isReply = startsWithReply(work, items, answerAt);
+  let isReply = isFirstReply;
   const rest = work.items.flatMap((item) => {
     if (!isDisplayGroup(item) || item.kind !== "tool-step") return item;
     const isKept = isReply || explains(item.message);
@@ -62,9 +63,9 @@ function separate(work: AgentTurnWork, items: Items, answerAt: number): Items {
     explanations.push(item.message);
     return item.tools;
   });
-  if (explanations.length === 0) return [...answer, work];
+  if (explanations.length === 0) return [answer, work];
   const lead = turnWorkLeadMessage(rest[0]) ?? work.lead;
-  return [...explanations, ...answer, { ...work, lead, items: rest }];
+  return [...explanations, answer, { ...work, lead, items: rest }];
 }
 
 function isUserText({ kind }: AgentDisplayItem): boolean {
