@@ -36,9 +36,9 @@ export class SessionNotifications {
     }
   }
 
-  /** For rows whose notifications have been passed on. */
+  /** For rows whose notifications have been passed on. A read that began earlier can end later. */
   noteRead(sessionId: string, seq: number): void {
-    this.historyEnds.set(sessionId, seq);
+    this.historyEnds.set(sessionId, Math.max(seq, this.historyEnds.get(sessionId) ?? 0));
   }
 
   /** The last row whose notifications are history to who reads the session for the first time. */
