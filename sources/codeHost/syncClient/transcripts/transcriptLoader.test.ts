@@ -270,16 +270,18 @@ test("leaving keeps a loaded transcript, but no longer protects it from eviction
 });
 
 const GATE = { t: "tool-call-start", call: "zoda:bash:1", name: "zoda_permission", args: {} };
+const WAITING_TURN = { thinking: false, turnInFlight: true, attention: "awaiting" };
 
 test.each([
-  ["an answered turn", agentText("answer"), true, { thinking: false, turnInFlight: false }],
-  ["an open gate", agentEvent(GATE), false, { thinking: false, attention: "awaiting" }],
+  ["an ended turn", { t: "turn-end" }, true, { thinking: false, turnInFlight: false }],
+  ["an open gate", GATE, false, WAITING_TURN],
+  ["an open gate whose agent already works on", GATE, true, WAITING_TURN],
 ])(
   "a reload without new rows corrects the record of %s",
   async (_name, last, thinking, expected) => {
     const { client, server, hub, session, transcript } = await startTestSyncClient();
-    server.append(SESSION, userText("question"));
-    server.append(SESSION, last);
+    server.append(SESSION, agentEvent({ t: "turn-start" }));
+    server.append(SESSION, agentEvent(last));
     await client.loadMessages(SESSION);
     expect(session()).toMatchObject(expected);
     await hub.update({ t: "update-session", id: SESSION, attention: null });

@@ -70,17 +70,14 @@ export class TranscriptResults {
 
   /** After a read that found no new rows: the session record may still disagree with the known ones. */
   reconcileTurnState(read: TranscriptRead, hydration: MessageHydration): void {
-    const { core, liveness } = this;
     const { sessionId, context } = read;
-    const session = core.session(sessionId);
+    const session = this.core.session(sessionId);
     const turn = session && this.readTurn(read, hydration);
-    if (turn && session.thinking) {
-      const { attention, lastTurnStopped, presence } = turn;
-      if (!turn.thinking) liveness.closeTurn(sessionId, { attention, lastTurnStopped, presence });
-    } else if (turn && disagrees(session, turn)) {
-      core.applySessionUpdates([{ ...turn, thinking: false, thinkingAt: 0 }], context);
-      if (!turn.turnInFlight) liveness.closeTurn(sessionId);
-    }
+    if (!turn || (session.thinking ? turn.thinking : !disagrees(session, turn))) return;
+    this.core.applySessionUpdates([{ ...turn, thinking: false, thinkingAt: 0 }], context);
+    if (turn.thinking) return;
+    this.liveness.stopWatch(sessionId);
+    this.core.clearStreamingText(sessionId);
   }
 
   /** Null when the session is gone, or a message accepted during the load makes the rows outdated. */

@@ -114,7 +114,7 @@ export class TurnLiveness {
     this.closeTurn(sessionId, { attention: "error" });
   }
 
-  closeTurn(sessionId: string, outcome: Partial<Session> = {}): void {
+  private closeTurn(sessionId: string, outcome: Partial<Session> = {}): void {
     this.stopWatch(sessionId);
     this.core.applySessionUpdates([{ ...outcome, id: sessionId, ...NO_OPEN_TURN }]);
     this.core.clearStreamingText(sessionId);
