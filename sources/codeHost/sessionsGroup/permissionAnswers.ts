@@ -35,16 +35,15 @@ export function createPermissionAnswers(
   }
 
   /**
-   * Reads the session until it says what has become of the request, which the agent can record later than
-   * it accepts the answer. Without realtime events, nothing else would tell of it.
+   * Reads the session now and then until it says what has become of the request. Without realtime events,
+   * nothing else would tell of it, and the agent can record an answer later than it accepts it.
    */
-  async function readOutcome(sessionId: string, requestId: string): Promise<void> {
-    const read = async (): Promise<void> => {
+  function awaitOutcome(sessionId: string, requestId: string): void {
+    const subject = `${sessionId} ${requestId}`;
+    retries.schedule(subject, null, async () => {
+      if (!stillWaits(sessionId, requestId)) return retries.forget(subject);
+      awaitOutcome(sessionId, requestId);
       await syncClient?.refreshSession(sessionId);
-      if (stillWaits(sessionId, requestId)) throw new Error("The answer is not recorded yet.");
-    };
-    await retries.run(`${sessionId} ${requestId}`, read, async () => {
-      if (stillWaits(sessionId, requestId)) await readOutcome(sessionId, requestId);
     });
   }
 
@@ -54,7 +53,7 @@ export function createPermissionAnswers(
     fields: UnknownRecord,
   ): Promise<AgentVerdict> {
     const verdict = await answerServerPermission(context, sessionId, requestId, fields);
-    if (verdict.ok) readOutcome(sessionId, requestId).catch(() => undefined);
+    if (verdict.ok) awaitOutcome(sessionId, requestId);
     return verdict;
   }
 
