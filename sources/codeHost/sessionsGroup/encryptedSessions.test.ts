@@ -339,16 +339,19 @@ describe("session views", () => {
   });
 
   test("a session without a key is fetched alone, and a failure is reported", async () => {
-    const { sessions, client, showError } = createEncryptedHost();
+    const { sessions, client, showError, state } = createEncryptedHost();
+    const status = () => state().sessionMessages.get("unknown")?.loadState.status;
     client.hasKey.mockReturnValue(false);
     client.refreshSession.mockRejectedValue(new Error("Offline."));
-    sessions.onSessionVisible("s1");
+    sessions.onSessionVisible("unknown");
+    expect(status()).toBe("loading");
     await vi.waitFor(() =>
       expect(showError).toHaveBeenCalledWith(
         "Failed to load session messages.",
         new Error("Offline."),
       ),
     );
+    expect(status()).toBe("idle");
     expect(client.start).not.toHaveBeenCalled();
   });
 });

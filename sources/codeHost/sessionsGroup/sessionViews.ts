@@ -31,6 +31,10 @@ export function createSessionViews(context: HostContext): {
       await client.loadMessages(sessionId, { force: !isLoaded || isBusy || reopened });
       return;
     }
+    const showState = (status: "loading" | "idle"): void =>
+      store.getSnapshot().setSessionMessagesLoadState(sessionId, { status, error: null });
+    // Until its row has been read, a session that the store lacks may as well exist.
+    if (!session) showState("loading");
     // The session's own row brings its key, long before the account's list has been read.
     const endPriority = beginForegroundTranscriptLoad();
     endsOfPriority.add(endPriority);
@@ -38,6 +42,9 @@ export function createSessionViews(context: HostContext): {
       await client.refreshSession(sessionId);
       // After a change of the account, loading would start the client for the next one.
       if (isCurrentOwner(context, owner)) await client.loadMessages(sessionId);
+    } catch (error) {
+      if (!session && isCurrentOwner(context, owner)) showState("idle");
+      throw error;
     } finally {
       endPriority();
       endsOfPriority.delete(endPriority);
