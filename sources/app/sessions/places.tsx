@@ -1,6 +1,9 @@
+import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useAllMachines, useAllWorkspaces } from "@zanvo/zoda/hooks/storeHooks";
+import { quietly } from "@zanvo/zoda/lib/quietly";
+import { onZanvoAppForegroundChange } from "@zanvo/zoda/notifications/delivery/nativeNotifications";
 import type { Workspace } from "@zanvo/zoda/records/workspace";
-import { type ReactElement, useMemo } from "react";
+import { type ReactElement, useEffect, useMemo } from "react";
 import { PaneSection } from "../paneHeader";
 import { MachineRow } from "./machineRow";
 import { EmptySection } from "./sessionListStates";
@@ -10,6 +13,7 @@ import { WorkspaceRow } from "./workspaceRow";
 export function Places(): ReactElement {
   const machines = useAllMachines({ includeOffline: true });
   const workspaces = useAllWorkspaces();
+  usePlacesRefresh();
   // Their usual order, by the last change, would move the "New" buttons.
   const inOrder = useMemo(() => [...workspaces].sort(byTitleAndPath), [workspaces]);
   return (
@@ -32,6 +36,24 @@ export function Places(): ReactElement {
       )}
     </>
   );
+}
+
+/**
+ * No event tells of a machine that has joined the account, or of a workspace that was added on one, perhaps
+ * long before this window opened.
+ */
+function usePlacesRefresh(): void {
+  const { machines, workspaces } = useZanvoZodaHost();
+  useEffect(() => {
+    const refresh = (): void => {
+      quietly(() => machines.refreshMachines());
+      quietly(() => workspaces.refreshWorkspaces());
+    };
+    refresh();
+    return onZanvoAppForegroundChange((isForeground) => {
+      if (isForeground) refresh();
+    });
+  }, [machines, workspaces]);
 }
 
 function byTitleAndPath(left: Workspace, right: Workspace): number {

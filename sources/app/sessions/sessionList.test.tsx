@@ -3,7 +3,7 @@ import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import { press } from "@zanvo/zoda/testing/press";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { SessionList } from "./sessionList";
 
 const environments = ["m1", "m2"].map((machineId) => ({
@@ -14,8 +14,10 @@ const environments = ["m1", "m2"].map((machineId) => ({
 }));
 
 function openList() {
+  const refreshWorkspaces = vi.fn();
   const host = setTestHost({
     answer: () => Response.json({ executionEnvironments: environments }),
+    workspaces: { refreshWorkspaces } as never,
   });
   const list = (openSessionId: string | null) => (
     <ZanvoZodaHostProvider host={host}>
@@ -26,6 +28,7 @@ function openList() {
   const state = () => host.store.getSnapshot();
   return {
     state,
+    refreshWorkspaces,
     /** The titles that begin with "Session", from the top. */
     titles: () => container.textContent?.match(/Session [A-Z]/g)?.join(""),
     open: (id: string) => rerender(list(id)),
@@ -47,6 +50,15 @@ test("the last message decides a session's place, but not while its agent works"
   expect(titles()).toBe("Session ASession BSession C");
   update({ id: "C", thinking: false });
   expect(titles()).toBe("Session CSession ASession B");
+});
+
+test("a workspace that was added on a computer appears once the reader comes back", async () => {
+  const { refreshWorkspaces, state } = openList();
+  expect(refreshWorkspaces).toHaveBeenCalledTimes(1);
+  const added = { id: "w1", title: "shop", cwd: "/shop", executionEnvironmentId: "on-m1" };
+  refreshWorkspaces.mockImplementation(() => state().applyWorkspaces([added]));
+  await act(async () => window.dispatchEvent(new Event("focus")));
+  screen.getByRole("button", { name: "New session in shop" });
 });
 
 test("the last row leads to the archived sessions, and opening another session leads back", async () => {
