@@ -1,7 +1,8 @@
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { useAllMachines, useAllWorkspaces } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
-import { onZanvoAppForegroundChange } from "@zanvo/zoda/notifications/delivery/nativeNotifications";
+import { onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import { onWindowEvent } from "@zanvo/zoda/platform/browser/page";
 import type { Workspace } from "@zanvo/zoda/records/workspace";
 import { type ReactElement, useEffect, useMemo } from "react";
 import { PaneSection } from "../paneHeader";
@@ -50,9 +51,16 @@ function usePlacesRefresh(): void {
       quietly(() => workspaces.refreshWorkspaces());
     };
     refresh();
-    return onZanvoAppForegroundChange((isForeground) => {
-      if (isForeground) refresh();
-    });
+    const stops = [
+      onAppActiveChange((isActive) => {
+        if (isActive) refresh();
+      }),
+      // A window that stays in sight beside the program in use is active all the time.
+      onWindowEvent("focus", refresh),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, [machines, workspaces]);
 }
 

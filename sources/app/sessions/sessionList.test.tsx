@@ -54,6 +54,7 @@ test("the last message decides a session's place, but not while its agent works"
 
 test("a workspace that was added on a computer appears once the reader comes back", async () => {
   const { refreshWorkspaces, state } = openList();
+  window.dispatchEvent(new Event("blur"));
   expect(refreshWorkspaces).toHaveBeenCalledTimes(1);
   const added = { id: "w1", title: "shop", cwd: "/shop", executionEnvironmentId: "on-m1" };
   refreshWorkspaces.mockImplementation(() => state().applyWorkspaces([added]));
