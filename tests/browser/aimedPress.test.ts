@@ -54,6 +54,17 @@ test.each([
   expect(await removals()).toBe(1);
 });
 
+test("a press from before the button was ready does nothing, however late it arrives", async () => {
+  await page.evaluate(() => aimedPressPage.obstacles["a notice that appears above it"]());
+  await isWaiting();
+  const press = await page.evaluateHandle(() => new MouseEvent("click", { bubbles: true }));
+  await isReady();
+  await button().evaluate((element, event) => element.dispatchEvent(event), press);
+  expect(await removals()).toBe(0);
+  await button().click();
+  expect(await removals()).toBe(1);
+});
+
 async function turnWheel(): Promise<void> {
   await page.mouse.move(200, 350);
   await page.mouse.wheel(0, 100);

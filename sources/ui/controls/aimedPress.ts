@@ -45,7 +45,7 @@ export function useAimedPress(
       onPress?.(event);
     };
     if (aimedAt === undefined) press();
-    else button.current?.ifAimed(press);
+    else button.current?.ifAimed(event, press);
   }
   return {
     onPress: onPress && pressIfAimed,
@@ -68,7 +68,8 @@ function startLooking(): void {
 }
 
 class AimedButton {
-  private isWaiting = true;
+  /** By the clock of the page's events. Infinite while the button waits. */
+  private readyAt = Number.POSITIVE_INFINITY;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private place: AnchorRectangle | null = null;
   private scrollSteps = readerScrollSteps();
@@ -97,9 +98,10 @@ class AimedButton {
     this.mark(true);
   }
 
-  ifAimed(press: () => void): void {
+  /** A press from before the button was ready can arrive afterwards, if the page was busy meanwhile. */
+  ifAimed({ timeStamp }: GestureResponderEvent, press: () => void): void {
     this.look(() => {
-      if (!this.isWaiting) press();
+      if (timeStamp >= this.readyAt) press();
     });
   }
 
@@ -119,7 +121,7 @@ class AimedButton {
 
   /** Only says that the button is disabled. One that really is would lose the keyboard focus. */
   private mark(isWaiting: boolean): void {
-    this.isWaiting = isWaiting;
+    this.readyAt = isWaiting ? Number.POSITIVE_INFINITY : (pageWindow()?.performance.now() ?? 0);
     this.onChange?.(isWaiting);
     const element = elementOf(this.view);
     if (isWaiting) element?.setAttribute("aria-disabled", "true");
