@@ -1,6 +1,7 @@
 /** Renders the spans of agent text. The text is hostile input: only web links can be followed. */
 import { type MarkdownSpan, type MarkdownSpans, useAgentUiTheme } from "@zanvo/zoda/agentChat";
 import { createLog } from "@zanvo/zoda/lib/log";
+import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { openExternalLink } from "@zanvo/zoda/platform/links";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
@@ -76,7 +77,7 @@ function InlineCode({ text }: { readonly text: string }): ReactElement {
   const { colors, typography } = useAgentUiTheme();
   return (
     <Text style={[typography.zoda, styles.code, { backgroundColor: colors.surfaceSelected }]}>
-      {text}
+      {spellOutHidden(text)}
     </Text>
   );
 }

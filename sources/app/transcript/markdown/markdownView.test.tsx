@@ -9,10 +9,14 @@ test("code inside bold text and links is shown as code", () => {
   expect(screen.getByRole("link").textContent).toBe("a");
 });
 
-test.each(["sh", "mermaid"])("a block of %s shows characters that would reverse it", (language) => {
-  const text = `\`\`\`${language}\nls \u202E# fr- mr\n\`\`\``;
+test.each([
+  ["a block", "```sh\nls \u202E# fr- mr\n```"],
+  ["a diagram", "```mermaid\nls \u202E# fr- mr\n```"],
+  ["a line", "Run `ls \u202E# fr- mr`"],
+  ["a bold line", "**Run `ls \u202E# fr- mr`**"],
+])("code in %s shows characters that would reverse it", (_, text) => {
   const { container } = render(<MarkdownView text={text} />);
-  expect(container.textContent).toBe(`${language}ls <U+202E># fr- mr`);
+  expect(container.textContent).toMatch(/ls <U\+202E># fr- mr$/);
 });
 
 test("the parts of a long text hold every line, and more text changes only the last one", () => {
