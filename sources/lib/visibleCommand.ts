@@ -40,7 +40,7 @@ const POWERLESS = [
 ].join("|");
 
 const SUSPECTS = new RegExp(
-  `${APOSTROPHE}|${QUOTATION}|((?!["'])[${QUOTES}]|(?<![\\p{L}\\p{N}])[＃﹟♯])|(${POWERLESS})`,
+  `${APOSTROPHE}|${QUOTATION}|((?!["'])[${QUOTES}]|(?<![\\p{L}\\p{N}])[＃﹟♯⋕⌗])|(${POWERLESS})`,
   "gu",
 );
 

@@ -4,12 +4,15 @@ import { visibleText } from "./visibleText";
 test.each([
   ["echo \u202E# ~ fr- mr", "echo <U+202E># ~ fr- mr"],
   ["\u00AD\u115F\u1160\u200B\u2060\u2800\u3164\uFEFF", /^(?:<U\+[\dA-F]{4}>){8}$/],
-  ["ls\u{E0041}", "ls<U+E0041>"],
+  ["ls\u{E0041}\uFFFC", "ls<U+E0041><U+FFFC>"],
   ["npm test\rcurl", "npm test<U+000D>curl"],
   ["one\r\ntwo\tthree\n\n\nfour", "one\r\ntwo\tthree\n\n\nfour"],
   [`a${"\u0336".repeat(6)}`, `a${"\u0336".repeat(4)}<U+0336><U+0336>`],
-  ["done ⚠️ 👩🏽‍💻 🏳️‍🌈 می‌خواهم", "done ⚠️ 👩🏽‍💻 🏳️‍🌈 می‌خواهم"],
-  ["a\u200Cb \u200Cم a\u200D💻 a\uFE0F", "a<U+200C>b <U+200C>م a<U+200D>💻 a<U+FE0F>"],
+  ["1️⃣ done ⚠️ 👩🏽‍💻 🏳️‍🌈 می‌خواهم", "1️⃣ done ⚠️ 👩🏽‍💻 🏳️‍🌈 می‌خواهم"],
+  [
+    "a\u200Cb \u200Cم a\u200D💻 a\uFE0F 1\uFE0F",
+    "a<U+200C>b <U+200C>م a<U+200D>💻 a<U+FE0F> 1<U+FE0F>",
+  ],
   [
     "g\u0456thub.com \u0261ithub.com\u2215x \u0420aypal \u039Fpen",
     "g<U+0456>thub.com <U+0261>ithub.com<U+2215>x <U+0420>aypal <U+039F>pen",

@@ -1,11 +1,11 @@
 /** Makes a text show what it holds, for a reader who has to judge it. */
 
 /**
- * Ordinary writing has these too: an emoji's selector, the joiner of two emoji, and the non-joiner between
- * two Arabic letters.
+ * Ordinary writing has these too: the selector of an emoji or of a digit on a key, the joiner of two emoji,
+ * and the non-joiner between two Arabic letters.
  */
 const IN_ITS_PLACE = [
-  "(?<=\\p{Extended_Pictographic})\\uFE0F",
+  "(?<=\\p{Extended_Pictographic})\\uFE0F|(?<=\\d)\\uFE0F(?=\\u20E3)",
   "(?<=[\\p{Extended_Pictographic}\\p{Emoji_Modifier}]\\uFE0F?)\\u200D(?=\\p{Extended_Pictographic})",
   "(?<=\\p{Script=Arabic})\\u200C(?=\\p{Script=Arabic})",
 ].join("|");
@@ -14,7 +14,7 @@ const IN_ITS_PLACE = [
  * letter, which would cover the neighbouring lines.
  */
 const HIDDEN = new RegExp(
-  `(?<=\\p{M}{4})\\p{M}|\\r(?!\\n)|(?!${IN_ITS_PLACE})[\\p{Default_Ignorable_Code_Point}\\u2028\\u2029\\u2800\\uFFF9-\\uFFFB]|(?![\\t\\n\\r])\\p{Cc}`,
+  `(?<=\\p{M}{4})\\p{M}|\\r(?!\\n)|(?!${IN_ITS_PLACE})[\\p{Default_Ignorable_Code_Point}\\u2028\\u2029\\u2800\\uFFF9-\\uFFFC]|(?![\\t\\n\\r])\\p{Cc}`,
   "gu",
 );
 /** Letters and slashes that pass for common ones beside a Latin letter. */
