@@ -395,6 +395,13 @@ test("a wide table in a plan has no columns that only scrolling brings into sigh
   expect(focusable?.getAttribute("aria-label")).toBe("Permission request");
 });
 
+// A quadratic search takes minutes for this, and the test times out.
+test("a plan with a long run of blanks behind its code marks is shown quickly", () => {
+  const { show, container } = openTranscript();
+  show(toolStart("zoda:plan:1", "zoda_plan_review", { plan: `\`\`\`${" ".repeat(300_000)}a b` }));
+  expect(container.textContent).toContain("[300000 blanks]a b");
+});
+
 test("a plan review offers no answers once its turn has failed", () => {
   const { show } = openTranscript();
   const review = toolStart("zoda:plan:1", "zoda_plan_review", { plan: "Tidy up" });

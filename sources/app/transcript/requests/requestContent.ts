@@ -26,7 +26,7 @@ const COMMAND_SETTINGS = ["cwd", "description", "timeout"];
 const NATIVE_FIELDS = ["nativeRuntimeApproval", "nativeApprovalActions", "nativeApprovalLabels"];
 
 /** Formatting hides a link's address, text between options, and what a fence says besides a language. */
-const HIDING_MARKDOWN = /\]\(|<options>|```(?![^\S\n]*[\w+#-]{0,20}[^\S\n]*(?:\n|$))/;
+const HIDING_MARKDOWN = /\]\(|<options>|```(?![^\S\n]*(?:[\w+#-]{1,20}[^\S\n]*)?(?:\n|$))/;
 
 /** Code, asterisks that are shown, and pairs of them that stand for emphasis. Any other one would vanish. */
 const HARMLESS_ASTERISKS =
