@@ -463,6 +463,7 @@ test("an edit shows its diff, and allowing all edits also sets the session's mod
 });
 
 test.each<[string, Record<string, unknown>, string]>([
+  ["writes a whole file", { path: "a", content: "x" }, "Write this whole file?a1+x"],
   ["empties a file", { path: "a", content: "" }, 'content""'],
   ["joins two lines", { path: "a", old_string: "// x\n", new_string: "// x" }, "+0-1"],
   [

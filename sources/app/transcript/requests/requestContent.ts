@@ -54,7 +54,7 @@ interface Draft {
 
 export interface RequestContent extends Draft {
   readonly edits: readonly RequestedEdit[];
-  /** The lines that all edits together add and remove. */
+  /** The lines that all edits together add and remove. Nobody knows them when a whole file is written. */
   readonly stats?: DiffStats;
   /** How many lines of all this there are. */
   readonly lines: number;
@@ -85,7 +85,7 @@ export function requestContent(tool: StoreToolCall, runsNatively: boolean): Requ
   return {
     ...draft,
     edits: diffs.map((diff, index) => ({ ...diff, startLine: sumOf(diffLines.slice(0, index)) })),
-    stats: edits.length > 0 ? stats : undefined,
+    stats: edits.length > 0 && edits.every((edit) => !edit.isWholeFile) ? stats : undefined,
     lines: sumOf([...diffLines, ...textLines]),
     isWhole:
       fields.every(({ text }) => text !== null) && !(isEmpty && needsInput(toolKindOf(tool.name))),
@@ -145,7 +145,7 @@ function editRequest(input: UnknownRecord): Draft | null {
   const [edit] = edits;
   if (!edit || edits.length > MAX_DIFFS) return null;
   return {
-    title: edit.isWholeFile ? "Write this file?" : TITLES.edit,
+    title: edits.some(({ isWholeFile }) => isWholeFile) ? "Write this whole file?" : TITLES.edit,
     subject: inWrittenOrder(visibleText(edit.filePath)),
     edits: edits.map(({ oldText, newText, ...others }) => ({
       ...others,
