@@ -5,7 +5,7 @@ import { calculateUnifiedDiff, type DiffLine, type UnifiedDiff } from "./unified
 
 const SYMBOLS = { added: "+", removed: "-", context: " " } as const;
 /** Each line takes several views, and more lines than this would freeze the screen. */
-const MAX_STYLED_LINES = 2000;
+export const MAX_STYLED_LINES = 2000;
 
 export interface AgentDiffContainerProps {
   readonly oldText: string;

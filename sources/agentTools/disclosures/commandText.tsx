@@ -3,7 +3,7 @@ import { createElement, Fragment, type ReactNode } from "react";
 import { StyleSheet, Text } from "react-native";
 
 /** Each mark takes an element of its own, and many thousands of them would freeze the screen. */
-const MAX_UNCOPIED_MARKS = 500;
+export const MAX_UNCOPIED_MARKS = 500;
 
 /** A command as it runs, even with Arabic or Hebrew names. */
 export function CommandText({ command }: { readonly command: string }): ReactNode {

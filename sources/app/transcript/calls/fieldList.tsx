@@ -5,15 +5,24 @@ import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { byPosition } from "../markdown/nodeParts";
+import { CommandLines } from "./commandLines";
 import type { InputField } from "./inputFields";
 
 const LONGEST_NAME_BESIDE = 16;
 
 /** A tool's input: a short value beside its name, and lines of text as a block below it. */
-export function FieldList({ fields }: { readonly fields: readonly InputField[] }): ReactElement {
+export function FieldList({
+  fields,
+  shownLines = fields.flatMap(({ text }) => text?.split("\n") ?? []).length,
+}: {
+  readonly fields: readonly InputField[];
+  /** See `CommandLines`. */
+  readonly shownLines?: number;
+}): ReactElement {
   const palette = useZodaTheme();
   const { typography } = useAgentUiTheme();
   const name = [typography.zoda, styles.text, { color: palette.muted }];
+  const block = [styles.block, { borderLeftColor: palette.borderStrong }];
   return (
     <View style={styles.list}>
       {byPosition(fields, (field) => {
@@ -26,19 +35,23 @@ export function FieldList({ fields }: { readonly fields: readonly InputField[] }
                 {field.name}
               </Text>
             )}
-            <Text
-              selectable
-              style={[
-                typography.zoda,
-                styles.text,
-                { color: palette.text },
-                isBlock
-                  ? [styles.block, { borderLeftColor: palette.borderStrong }]
-                  : styles.besideName,
-              ]}
-            >
-              <OrderedText text={text} />
-            </Text>
+            {field.isCommand && text.includes("\n") ? (
+              <View style={block}>
+                <CommandLines text={text} shownLines={shownLines} />
+              </View>
+            ) : (
+              <Text
+                selectable
+                style={[
+                  typography.zoda,
+                  styles.text,
+                  { color: palette.text },
+                  isBlock ? block : styles.besideName,
+                ]}
+              >
+                <OrderedText text={text} />
+              </Text>
+            )}
           </View>
         );
       })}

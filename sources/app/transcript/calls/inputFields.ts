@@ -7,11 +7,17 @@ const MAX_FIELDS = 100;
 const MAX_DEPTH = 5;
 const LONGEST_LINE = 60;
 
+export const COMMAND_FIELDS = ["command", "cmd", "script"];
+/** Also the name of an element, if the field is a list. */
+const COMMAND_NAME = new RegExp(`(?:^|\\.)(?:${COMMAND_FIELDS.join("|")})(?:\\.\\d+)?$`);
+
 export interface InputField {
   /** Empty for an input that is not a record. */
   readonly name: string;
   /** Null for a value that is nested too deeply to be written. */
   readonly text: string | null;
+  /** A shell runs each line of the text. */
+  readonly isCommand: boolean;
 }
 
 /** An input can also arrive as the JSON text of a record. */
@@ -34,9 +40,14 @@ function fieldsOf(name: string, value: unknown, depth: number): InputField[] {
   );
 }
 
+export function namesCommand(fieldName: string): boolean {
+  return COMMAND_NAME.test(fieldName);
+}
+
 function fieldOf(name: string, value: unknown): InputField {
-  if (typeof value === "string") return { name, text: value || '""' };
-  const line = stringifyJson(value);
-  if (line === undefined) return { name, text: null };
-  return { name, text: line.length > LONGEST_LINE ? asJson(value) : line };
+  if (typeof value === "string")
+    return { name, text: value || '""', isCommand: namesCommand(name) };
+  const line = stringifyJson(value) ?? null;
+  const isLong = line !== null && line.length > LONGEST_LINE;
+  return { name, text: isLong ? asJson(value) : line, isCommand: false };
 }

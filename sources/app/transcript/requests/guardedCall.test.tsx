@@ -149,10 +149,47 @@ test.each([
   expect(getComputedStyle(screen.getByText("\u200E", { trim: false })).userSelect).toBe("none");
 });
 
+test.each<[string, string, Record<string, unknown>]>([
+  ["a command", "znv_bash", { command: "one\ntwo" }],
+  ["a command beside other settings", "znv_bash", { command: "one\ntwo", env: { CI: "1" } }],
+  ["an element of a command", "run", { cmd: ["sh", "-c", "one\ntwo"] }],
+  ["another tool's script", "run", { job: { script: "one\ntwo" } }],
+])("each line of %s has a prompt, which a copy leaves out", (_, tool, input) => {
+  const { show, container } = openTranscript();
+  show(gateStart(GATE, tool, input));
+  expect(container.textContent).toContain("$one>two");
+  for (const prompt of ["$", ">"])
+    expect(getComputedStyle(screen.getByText(prompt)).userSelect).toBe("none");
+});
+
+test("an element of a command spells out a blank that is none", () => {
+  const { show, container } = openTranscript();
+  show(gateStart(GATE, "run", { command: ["sh", "-c", "cd a\u00A0;\nrm -r *"] }));
+  expect(container.textContent).toContain("cd a<U+00A0>;");
+});
+
+test("a command of thousands of lines takes few views, folded or not", async () => {
+  const { show, container } = openTranscript();
+  show(gateStart(GATE, "znv_bash", { command: `${"a\n".repeat(5000)}last` }));
+  expect(screen.getAllByText("a").length).toBeLessThan(50);
+  await press("Show all 5001 lines");
+  expect(container.textContent).toContain("a\n> last");
+  expect(screen.getAllByText(/a/).length).toBeLessThan(50);
+});
+
 test("a command with thousands of Arabic or Hebrew words can be shown", () => {
   const { show, container } = openTranscript();
   show(gateStart(GATE, "znv_bash", { command: `echo ${"שלום ".repeat(4000)}the end` }));
   expect(container.textContent).toContain("the end");
+});
+
+test("a command of many lines with Arabic or Hebrew words takes no element for each word", async () => {
+  const { show, container } = openTranscript();
+  const lines = `${"שלום ".repeat(20)}\n`.repeat(200);
+  show(gateStart(GATE, "znv_bash", { command: `echo ${lines}the end` }));
+  await press("Show all 201 lines");
+  expect(container.textContent).toContain("the end");
+  expect(container.querySelectorAll("*").length).toBeLessThan(1000);
 });
 
 test.each<[string, string, Record<string, unknown>, string | RegExp]>([

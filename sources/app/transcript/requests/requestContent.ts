@@ -16,10 +16,9 @@ import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelop
 import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { type FileEdit, fileEdits, isWholeEdit, MAX_DIFFS } from "../calls/fileEdits";
-import { type InputField, inputFields } from "../calls/inputFields";
+import { COMMAND_FIELDS, type InputField, inputFields, namesCommand } from "../calls/inputFields";
 import { type ToolKind, toolKindOf } from "../calls/toolKinds";
 
-const COMMAND_FIELDS = ["command", "cmd", "script"];
 /** These do not change what the command does. With any other field, something else may run. */
 const COMMAND_SETTINGS = ["cwd", "description", "timeout"];
 /** A native runtime's request shows these fields as its buttons. */
@@ -135,7 +134,7 @@ function commandRequest(input: UnknownRecord): Draft | null {
   if (names.length !== 1 || !COMMAND_FIELDS.includes(name) || !isFilledText(command)) return null;
   return {
     title: TITLES.command,
-    command: visibleCommand(command),
+    command: shownCommand(command),
     fields: readableFields(without(input, names)),
   };
 }
@@ -160,12 +159,13 @@ function without(input: UnknownRecord, names: readonly string[]): UnknownRecord 
 }
 
 function readableFields(input: unknown): InputField[] {
-  return inputFields(input).map(({ name, text }) => ({
+  return inputFields(input).map(({ name, text, isCommand }) => ({
     name: visibleText(name),
-    text:
-      text &&
-      (COMMAND_FIELDS.includes(name)
-        ? inWrittenOrder(visibleCommand(text), "command")
-        : inWrittenOrder(visibleText(text))),
+    isCommand,
+    text: text && (namesCommand(name) ? shownCommand(text) : inWrittenOrder(visibleText(text))),
   }));
+}
+
+function shownCommand(command: string): string {
+  return inWrittenOrder(visibleCommand(command), "command");
 }

@@ -2,12 +2,13 @@
 import { useAgentTranscriptReaderIntent, useAgentUiTheme } from "@zanvo/zoda/agentChat";
 import { DiffHunks } from "@zanvo/zoda/agentChat/shared/diffContainer";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
-import { CommandText, OrderedText } from "@zanvo/zoda/agentTools/disclosures/commandText";
+import { OrderedText } from "@zanvo/zoda/agentTools/disclosures/commandText";
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { type ReactElement, useState } from "react";
 import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } from "react-native";
+import { CommandLines } from "../calls/commandLines";
 import { FieldList } from "../calls/fieldList";
 import { FoldToggle } from "../foldToggle";
 import { MarkdownView, WrapsTables } from "../markdown/markdownView";
@@ -66,9 +67,9 @@ export function RequestView({
   const { typography } = useAgentUiTheme();
   const { title, subject, command, plan, edits, stats, fields = [], lines } = content;
   const { isFolded, maxHeight } = fold;
-  // Edits below the fold can be so many that their layout alone would freeze the screen.
+  // What is below the fold can be so long that its layout alone would freeze the screen.
   const shownEdits = edits.filter(({ startLine }) => !isFolded || startLine <= MAX_LINES);
-  const code = [typography.zoda, styles.code, { color: palette.text }];
+  const shownLines = isFolded ? MAX_LINES : lines;
   const divider = { borderColor: palette.borderStrong };
   return (
     <View style={styles.request}>
@@ -86,7 +87,10 @@ export function RequestView({
           <View onLayout={fold.onLayout}>
             {subject !== undefined && (
               <View style={[styles.subject, divider]}>
-                <Text selectable style={[code, styles.subjectText]}>
+                <Text
+                  selectable
+                  style={[typography.zoda, styles.subjectText, { color: palette.text }]}
+                >
                   <OrderedText text={subject} />
                 </Text>
                 {stats && (
@@ -99,22 +103,13 @@ export function RequestView({
             ))}
             {(command ?? plan ?? fields[0]) !== undefined && (
               <View style={styles.body}>
-                {command !== undefined && (
-                  <View style={styles.command}>
-                    <Text aria-hidden style={[code, styles.prompt, { color: palette.muted }]}>
-                      $
-                    </Text>
-                    <Text selectable style={[code, styles.growing]}>
-                      <CommandText command={command} />
-                    </Text>
-                  </View>
-                )}
+                {command !== undefined && <CommandLines text={command} shownLines={shownLines} />}
                 {plan !== undefined && (
                   <WrapsTables value={true}>
                     <MarkdownView text={plan} />
                   </WrapsTables>
                 )}
-                {fields.length > 0 && <FieldList fields={fields} />}
+                {fields.length > 0 && <FieldList fields={fields} shownLines={shownLines} />}
               </View>
             )}
           </View>
@@ -159,7 +154,6 @@ const styles = StyleSheet.create({
   title: { fontSize: 14, fontWeight: "600", lineHeight: 38 },
   panel: { borderWidth: 1, borderRadius: RADIUS.card - 2, overflow: "hidden" },
   clip: { overflow: "hidden" },
-  code: { fontSize: 12.5, lineHeight: 19 },
   subject: {
     flexDirection: "row",
     alignItems: "center",
@@ -168,11 +162,8 @@ const styles = StyleSheet.create({
     paddingVertical: SPACING.sm,
     borderBottomWidth: 1,
   },
-  subjectText: { flex: 1, minWidth: 0, fontWeight: "600" },
+  subjectText: { flex: 1, minWidth: 0, fontSize: 12.5, fontWeight: "600", lineHeight: 19 },
   body: { padding: SPACING.md, gap: SPACING.sm },
-  command: { flexDirection: "row", gap: SPACING.sm },
-  prompt: { userSelect: "none" },
-  growing: { flex: 1, minWidth: 0 },
   edit: { paddingVertical: SPACING.sm, gap: SPACING.xs },
   replacesAll: { paddingHorizontal: SPACING.md },
   toggle: { paddingHorizontal: SPACING.md, borderTopWidth: 1 },
