@@ -9,6 +9,7 @@ export const DRAFT_SAVE_FAILURE =
 export const SHARED_DRAFT_KEY_PREFIX = "zanvo.qa.sharedDraft.v1:";
 export const UNCONFIRMED_SEND_KEY_PREFIX = "zanvo.unconfirmedSend.v1:";
 export const STARTING_TEXT_KEY_PREFIX = "zanvo.startingText.v1:";
+export const UNSENT_REPLIES_KEY_PREFIX = "zanvo.unsentReplies.v1:";
 
 /** Names the unsent text of one composer. */
 export interface DraftScope extends RequestIdentity {

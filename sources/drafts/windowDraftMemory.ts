@@ -10,6 +10,7 @@ import {
   SHARED_DRAFT_KEY_PREFIX,
   STARTING_TEXT_KEY_PREFIX,
   UNCONFIRMED_SEND_KEY_PREFIX,
+  UNSENT_REPLIES_KEY_PREFIX,
 } from "./draftStorage";
 import { readDraftChange, SharedDraft, type SharedDraftChange } from "./sharedDraft";
 
@@ -19,6 +20,7 @@ const STORED_KEY_PREFIXES = [
   SHARED_DRAFT_KEY_PREFIX,
   UNCONFIRMED_SEND_KEY_PREFIX,
   STARTING_TEXT_KEY_PREFIX,
+  UNSENT_REPLIES_KEY_PREFIX,
 ];
 
 export type DraftChannelMessage =

@@ -1,4 +1,5 @@
-import { act, fireEvent, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
+import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import {
   gateAnswer,
   gateStart,
@@ -55,23 +56,39 @@ test.each([
 );
 
 test.each([
-  ["arrives", ""],
-  ["is refused", "Use the small"],
+  ["arrives", denied, ""],
+  ["is refused", denied, "Use the small"],
+  ["loses its response", gateAnswer(GATE, { result: "denied", reason: "Use the small" }), ""],
 ])(
-  "one's own reply is not kept once its answer %s, also if the transcript knows first",
-  async (outcome, kept) => {
+  "what is left in the composer when the answer with one's own reply %s",
+  async (outcome, settled, kept) => {
     const response = deferred();
     const { show, composed } = open(() => response.promise);
     show(turnStart(), request);
     await press("No, tell the agent…");
     write("Use the small");
     await act(async () => void fireEvent.keyDown(screen.getByRole("textbox"), { key: "Enter" }));
-    show(turnStart(), request, denied);
+    show(turnStart(), request, settled);
     expect(composed.getSnapshot()).toBe("");
     await act(async () =>
       outcome === "arrives" ? response.resolve() : response.reject(new Error("Already answered.")),
     );
-    show(turnStart(), request, denied, userText("y"));
+    show(turnStart(), request, settled, userText("y"));
     expect(composed.getSnapshot()).toBe(kept);
   },
 );
+
+test("a reply that was begun is there again after a reload, until its account leaves", async () => {
+  const { show } = open();
+  show(turnStart(), request);
+  await press("No, tell the agent…");
+  write("Use the small");
+  cleanup();
+  // A reload loses all that the window itself keeps.
+  const [key = ""] = Object.keys(sessionStorage);
+  windowDraftMemory.removeItem(key);
+  open().show(turnStart(), request);
+  expect(screen.getByRole<HTMLInputElement>("textbox").value).toBe("Use the small");
+  windowDraftMemory.forget("account-1");
+  expect(sessionStorage).toHaveLength(0);
+});

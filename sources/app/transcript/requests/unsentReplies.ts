@@ -1,15 +1,19 @@
 /**
  * What the user has begun to write about a session's requests. The window keeps it, since a request's row
- * leaves the page when the reader scrolls far away or looks at another session.
+ * leaves the page when the reader scrolls far away or looks at another session. The tab's session storage
+ * has a copy, for a reload.
  */
 import type { AgentChatMessage, AgentChatRuntime } from "@zanvo/zoda/agentChat";
 import type { AgentUnsentText } from "@zanvo/zoda/agentTools/permission/permissionTypes";
-import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
+import { draftScopeName, UNSENT_REPLIES_KEY_PREFIX } from "@zanvo/zoda/drafts/draftStorage";
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { useOptionalZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
-import { parseJson } from "@zanvo/zoda/lib/records";
+import { parseJson, textOf } from "@zanvo/zoda/lib/records";
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
+import { readStoredText, writeStoredText } from "@zanvo/zoda/platform/webStorage";
+import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { useEffect, useMemo } from "react";
 import { TextInput } from "react-native";
 import * as v from "valibot";
@@ -22,14 +26,16 @@ const repliesSchema = v.array(v.tuple([v.string(), v.string()]));
 
 /** The replies of one session, by the ids of their requests. */
 class UnsentReplies {
-  private readonly name: string;
+  private readonly key: string;
 
   constructor(account: RequestIdentity, sessionId: string) {
-    this.name = draftScopeName({ ...account, target: JSON.stringify(["replies", sessionId]) });
+    const name = draftScopeName({ ...account, target: `session:${sessionId}` });
+    this.key = UNSENT_REPLIES_KEY_PREFIX + name;
   }
 
   read(): Map<string, string> {
-    const stored = parseJson(windowDraftMemory.getItem(this.name) ?? "");
+    const text = windowDraftMemory.getItem(this.key) ?? readStoredText("session", this.key);
+    const stored = parseJson(text ?? "");
     return new Map(v.is(repliesSchema, stored) ? stored : []);
   }
 
@@ -37,8 +43,11 @@ class UnsentReplies {
     const replies = this.read();
     if (text) replies.set(requestId, text);
     else replies.delete(requestId);
-    if (replies.size > 0) windowDraftMemory.setItem(this.name, JSON.stringify([...replies]));
-    else windowDraftMemory.removeItem(this.name);
+    if (windowDraftMemory.refused(this.key)) return;
+    const kept = replies.size > 0 ? JSON.stringify([...replies]) : null;
+    if (kept) windowDraftMemory.setItem(this.key, kept);
+    else windowDraftMemory.removeItem(this.key);
+    writeStoredText("session", this.key, kept);
   }
 }
 
@@ -76,7 +85,8 @@ export function useUnsentReply(requestId: string): UnsentReply {
  * text, and the keyboard focus from its field.
  */
 export function useRescuedReplies(runtime: AgentChatRuntime, sessionId: string): void {
-  const account = useOptionalZanvoZodaHost()?.ui?.accountSession;
+  const host = useOptionalZanvoZodaHost();
+  const account = host?.ui?.accountSession;
   const composer = useComposerInput();
   useEffect(() => {
     if (!account) return;
@@ -92,6 +102,9 @@ export function useRescuedReplies(runtime: AgentChatRuntime, sessionId: string):
         if (isOpen || answered.has(requestId)) continue;
         if (isWriting(text)) composer.current?.focus();
         replies.write(requestId, null);
+        // It has arrived if only its response was lost.
+        const records = host.store.getSnapshot().sessionMessages.get(sessionId)?.messages ?? [];
+        if (records.some((record) => isAnsweredWith(record, requestId, text))) continue;
         const draft = sessionDraft(account, sessionId);
         const release = draft.retain();
         draft.takeReply(text);
@@ -100,11 +113,16 @@ export function useRescuedReplies(runtime: AgentChatRuntime, sessionId: string):
     };
     rescue();
     return subscriptionOf(runtime)(rescue);
-  }, [account, composer, runtime, sessionId]);
+  }, [account, composer, host, runtime, sessionId]);
 }
 
 function requestIdOf({ tool }: AgentChatMessage): string | undefined {
   return tool?.permission?.id ?? (tool && questionOf(tool)?.requestId);
+}
+
+function isAnsweredWith({ tool }: StoreMessage, requestId: string, text: string): boolean {
+  const answer = tool?.permission?.reason ?? textOf(recordOf(tool?.result), "text");
+  return tool?.id === requestId && answer === text.trim();
 }
 
 /** Whether the text's field has the keyboard focus. The phone only tells that some field has it. */
