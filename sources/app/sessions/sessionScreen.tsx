@@ -24,6 +24,7 @@ import { useRunningPlace } from "./runningPlace";
 import { SessionMenu } from "./sessionMenu";
 import { sessionName } from "./sessionName";
 import { type SessionStart, startSession } from "./sessionStarts";
+import { UnsentText } from "./unsentText";
 import type { SessionRemoval } from "./useSessionRemoval";
 
 export interface SessionScreenProps {
@@ -166,19 +167,23 @@ function MissingSession({ sessionId }: { readonly sessionId: string }): ReactEle
   const status = useZanvoZodaStorage(
     ({ sessionMessages }) => sessionMessages.get(sessionId)?.loadState.status,
   );
+  const account = useZanvoZodaHost().ui?.accountSession;
   const isLoading = status === "loading" || status === "refreshing";
   return (
     <View style={styles.centered}>
       {isLoading ? (
         <LoadingState label="Loading the session…" />
       ) : (
-        <EmptyState
-          icon="circle-question-mark"
-          title="This session is not available"
-          detail="It may have been deleted, or belong to another account."
-          actionLabel="Show all sessions"
-          onAction={openSessionList}
-        />
+        <>
+          <EmptyState
+            icon="circle-question-mark"
+            title="This session is not available"
+            detail="It may have been deleted, or belong to another account."
+            actionLabel="Show all sessions"
+            onAction={openSessionList}
+          />
+          {account && <UnsentText account={account} sessionId={sessionId} />}
+        </>
       )}
     </View>
   );

@@ -90,7 +90,7 @@ export function createComposerHarness(
       </ComposerHosts>
     </ZanvoZodaHostProvider>
   );
-  const showMessages = (messages: StoreMessage[]) =>
+  const showMessages = (messages: readonly StoreMessage[]) =>
     host.store.getSnapshot().applySessionMessages(SESSION_ID, messages);
   return { host, screen, sent, session, updateSession, showMessages };
 }

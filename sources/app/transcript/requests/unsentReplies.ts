@@ -51,6 +51,10 @@ class UnsentReplies {
   }
 }
 
+export function unsentReplies(account: RequestIdentity, sessionId: string): string[] {
+  return [...new UnsentReplies(account, sessionId).read().values()];
+}
+
 export interface UnsentReply extends AgentUnsentText {
   /** Give it each answer to the request. The reply is no longer needed once one has arrived. */
   follow(answer: Promise<unknown>): Promise<void>;
