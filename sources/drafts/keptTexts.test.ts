@@ -3,15 +3,18 @@ import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { memoryDocuments } from "@zanvo/zoda/platform/documents/index.memory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openKeptTexts } from "./keptTexts";
-import { defaultDraftKeeperEnvironment } from "./sharedDraftKeeper";
 import { DRAFT_NAME, openComposer } from "./testing/draftWindows";
 import { windowDraftMemory } from "./windowDraftMemory";
 
-const app = vi.hoisted(() => ({ goToBackground: (): void => undefined }));
+const app = vi.hoisted(() => ({ isActive: true, goToBackground: (): void => undefined }));
 
 vi.mock("@zanvo/zoda/platform/appState", () => ({
+  isAppActive: () => app.isActive,
   onAppActiveChange(listener: (isActive: boolean) => void) {
-    app.goToBackground = () => listener(false);
+    app.goToBackground = () => {
+      app.isActive = false;
+      listener(false);
+    };
     return () => undefined;
   },
 }));
@@ -21,7 +24,7 @@ const OWNER = {
   accountId: "ada",
   cacheEncryptionKey: encodeBase64Url(new Uint8Array(32).fill(7)),
 };
-const openDraft = () => openComposer(defaultDraftKeeperEnvironment(false));
+const openDraft = () => openComposer({ storage: windowDraftMemory });
 
 let close: () => void;
 
@@ -36,6 +39,7 @@ async function restart(owner = OWNER): Promise<void> {
 
 beforeEach(async () => {
   await cryptoReady();
+  app.isActive = true;
   vi.useFakeTimers();
   memoryDocuments.clear();
   close = await openKeptTexts(OWNER);
@@ -54,11 +58,23 @@ test("a draft outlives the app within a second, or at once when the app leaves t
   await restart();
   expect(openDraft().text()).toBe("One two");
 
-  openDraft().type("One two three");
+  const next = openDraft();
+  for (const text of ["One", "One, three"]) next.type(text);
   app.goToBackground();
   await vi.advanceTimersByTimeAsync(0);
   await restart();
-  expect(openDraft().text()).toBe("One two three");
+  expect(openDraft().text()).toBe("One, three");
+});
+
+test("a message that is sent while the app is in the background does not come back", async () => {
+  const draft = openDraft();
+  draft.type("Sent");
+  app.goToBackground();
+  // Android fires no timer there.
+  draft.type("");
+  await vi.advanceTimersByTimeAsync(0);
+  await restart();
+  expect(openDraft().text()).toBe("");
 });
 
 test("a closed account's text is readable with its own profile and key only", async () => {

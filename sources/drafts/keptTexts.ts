@@ -5,20 +5,14 @@
 import { readAccountSnapshot, writeAccountSnapshot } from "@zanvo/zoda/authV3/accountSnapshotStore";
 import { decodeAnyBase64, wipe } from "@zanvo/zoda/lib/bytes";
 import { createLog } from "@zanvo/zoda/lib/log";
-import { onAppActiveChange } from "@zanvo/zoda/platform/appState";
+import { isAppActive, onAppActiveChange } from "@zanvo/zoda/platform/appState";
 import * as v from "valibot";
-import { readDraftChange } from "./draftChange";
-import { DRAFT_SAVE_INTERVAL_MS } from "./sharedDraftKeeper";
+import { DRAFT_SAVE_INTERVAL_MS, saveSharedDraftsNow } from "./sharedDraftKeeper";
 import { windowDraftMemory } from "./windowDraftMemory";
 
 const log = createLog("drafts");
 
-const snapshotSchema = v.object({
-  unsent: v.object({
-    texts: v.record(v.string(), v.string()),
-    drafts: v.record(v.string(), v.unknown()),
-  }),
-});
+const snapshotSchema = v.object({ unsentTexts: v.record(v.string(), v.string()) });
 
 export interface KeptTextsOwner {
   readonly profileId: string;
@@ -36,23 +30,21 @@ export async function openKeptTexts(owner: KeptTextsOwner): Promise<() => void> 
   const snapshot = await readAccountSnapshot(profileId, key);
   windowDraftMemory.allow(accountId);
   if (v.is(snapshotSchema, snapshot)) {
-    const { texts, drafts } = snapshot.unsent;
-    for (const [key, text] of Object.entries(texts)) windowDraftMemory.setItem(key, text);
-    for (const [name, value] of Object.entries(drafts)) {
-      const change = readDraftChange(value);
-      if (change) windowDraftMemory.record(name, change);
-    }
+    for (const [name, text] of Object.entries(snapshot.unsentTexts))
+      windowDraftMemory.setItem(name, text);
   }
 
   let isSaved = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
   function save(): void {
+    // The composers write into the window's memory a little late, too.
+    saveSharedDraftsNow();
     clearTimeout(timer);
     timer = undefined;
     if (isSaved) return;
     isSaved = true;
-    const unsent = windowDraftMemory.contentOf(accountId);
-    writeAccountSnapshot(profileId, key, { unsent }).then(
+    const unsentTexts = windowDraftMemory.textsOf(accountId);
+    writeAccountSnapshot(profileId, key, { unsentTexts }).then(
       () => windowDraftMemory.isUnsaved.set(false),
       (error: unknown) => {
         isSaved = false;
@@ -64,8 +56,9 @@ export async function openKeptTexts(owner: KeptTextsOwner): Promise<() => void> 
   const stops = [
     windowDraftMemory.onChange(() => {
       isSaved = false;
-      // Never at once, since this runs on every keystroke.
-      timer ??= setTimeout(save, DRAFT_SAVE_INTERVAL_MS);
+      // Android fires no timer in the background. A microtask still saves the changes of one action together.
+      if (!isAppActive()) queueMicrotask(save);
+      else timer ??= setTimeout(save, DRAFT_SAVE_INTERVAL_MS);
     }),
     // Android may end the app at any time once it is in the background.
     onAppActiveChange((isActive) => {

@@ -40,7 +40,8 @@ export interface DraftKeeperEnvironment {
 export function defaultDraftKeeperEnvironment(persist: boolean): DraftKeeperEnvironment {
   return {
     channel: openDraftChannel,
-    storage: persist ? localStringStorage() : null,
+    // On the phone, `openKeptTexts` saves what the window's memory holds.
+    storage: persist ? (localStringStorage() ?? windowDraftMemory) : null,
     memory: persist ? null : windowDraftMemory,
   };
 }

@@ -40,12 +40,6 @@ export function openDraftChannel(): DraftChannel | null {
   return openBroadcastChannel(DRAFT_CHANNEL);
 }
 
-/** What the window keeps for one account, by key and by draft name. */
-export interface UnsentContent {
-  readonly texts: Readonly<Record<string, string>>;
-  readonly drafts: Readonly<Record<string, SharedDraftChange>>;
-}
-
 export class WindowDraftMemory implements DraftStorage {
   private readonly texts = new Map<string, string>();
   /**
@@ -72,19 +66,9 @@ export class WindowDraftMemory implements DraftStorage {
     if (this.texts.delete(key)) this.changes.emit();
   };
 
-  /** Leaves out the drafts that have become empty. */
-  contentOf(accountId: string): UnsentContent {
-    const isWanted = ([key]: readonly [string, unknown]): boolean => namesAccount(key, accountId);
-    const drafts = [...this.drafts]
-      .filter(isWanted)
-      .map(([name, held]) => [name, held instanceof SharedDraft ? held.state() : held] as const)
-      .filter(
-        ([, { runs, files }]) => runs.some(({ text }) => text) || files.some(({ item }) => item),
-      );
-    return {
-      texts: Object.fromEntries([...this.texts].filter(isWanted)),
-      drafts: Object.fromEntries(drafts),
-    };
+  /** The account's texts by key. */
+  textsOf(accountId: string): Record<string, string> {
+    return Object.fromEntries([...this.texts].filter(([key]) => namesAccount(key, accountId)));
   }
 
   listen(open: () => DraftChannel | null = openDraftChannel): void {
@@ -96,9 +80,7 @@ export class WindowDraftMemory implements DraftStorage {
   }
 
   record(name: string, change: SharedDraftChange): void {
-    if (this.refused(name)) return;
-    this.replicaOf(name).apply(change);
-    this.changes.emit();
+    if (!this.refused(name)) this.replicaOf(name).apply(change);
   }
 
   recall(name: string): SharedDraftChange | null {

@@ -15,7 +15,6 @@ import {
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { createListeners, createStore, type Store } from "@zanvo/zoda/lib/store";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
-import { localStringStorage } from "@zanvo/zoda/platform/webStorage";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 
 const LATE_ENTER_MS = 500;
@@ -194,10 +193,7 @@ export class OpenDraft {
 
   private openEntry(): DraftEntry {
     const entry = new DraftEntry(this.name, this.text);
-    // The phone has no local storage: there the window's memory holds the draft, and `openKeptTexts` saves it.
-    const keeper = sharedDraftKeeper(entry, this.name, () =>
-      defaultDraftKeeperEnvironment(localStringStorage() !== null),
-    );
+    const keeper = sharedDraftKeeper(entry, this.name, () => defaultDraftKeeperEnvironment(true));
     // Another window's edit has to wait for a composition here, which it would repeat.
     keeper.attach({
       writes: () => true,
