@@ -71,6 +71,23 @@ export async function withTimeLimit<Result>(
   }
 }
 
+/**
+ * Gives the work a signal that aborts once the time is up, and rejects with `timeoutError()` then, also if
+ * the work does not heed the signal.
+ */
+export async function abortAfter<Result>(
+  milliseconds: number,
+  timeoutError: () => Error,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const { signal, release } = linkAbort([], { milliseconds, reason: timeoutError });
+  try {
+    return await raceWithSignal(work(signal), signal);
+  } finally {
+    release();
+  }
+}
+
 /** Resolves to whether the promise settled in time. Never rejects. */
 export function settlesWithin(promise: Promise<unknown>, milliseconds: number): Promise<boolean> {
   return withTimeLimit(Promise.allSettled([promise]), milliseconds, abortError).then(

@@ -224,6 +224,34 @@ test("reconnections during a resync are coalesced into one more resync", async (
   stop();
 });
 
+test.each(["/v1/realtime/token", "/v1/events", "/v1/background-tasks"])(
+  "it goes on to fetch what is missed after a request to %s that was never answered",
+  async (path) => {
+    const ignored = vi.fn(() => new Promise<never>(() => undefined));
+    const ignoreOnce = (address: string) =>
+      address.includes(path) && ignored.mock.calls.length === 0 ? ignored() : null;
+    const reconnected = vi.fn();
+    transport.onReconnect(reconnected);
+    transport.start();
+    await connected();
+    intercept = ({ url }) => ignoreOnce(url);
+    setTestHost({
+      accountId: ACCOUNT,
+      answer: (address) => ignoreOnce(address) ?? Response.json({ tasks: [] }),
+    });
+    setBackgroundTaskScope({ accountId: ACCOUNT, runtimeEpoch: 0 });
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    for (const count of [1, 2]) {
+      hub.drop();
+      while (reconnected.mock.calls.length < count) {
+        await vi.advanceTimersByTimeAsync(1000);
+        await fetch(server.origin);
+      }
+    }
+    expect(ignored).toHaveBeenCalledOnce();
+  },
+);
+
 test("it reconnects when the hub closes while the first events are being fetched", async () => {
   vi.spyOn(Math, "random").mockReturnValue(0);
   const startConnection = vi.spyOn(HubConnection.prototype, "start");

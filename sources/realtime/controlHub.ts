@@ -29,7 +29,7 @@ import {
   setControlRealtimeConnected,
 } from "./controlInvalidation";
 import { createHandlerSet } from "./handlerSet";
-import { createEventsApi, fetchHubToken, serverUrlOf } from "./hubRequests";
+import { fetchEvents, fetchHubToken, serverUrlOf } from "./hubRequests";
 import { InfiniteJitterRetryPolicy, initialRetryDelayMs } from "./hubRetry";
 import { createRealtimeSession } from "./realtimeSession";
 import { applyRecorderControlEvent, notifyRecorderControlReady } from "./recorderControlEvents";
@@ -94,7 +94,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   private resyncQueued = false;
 
   private readonly realtime = createRealtimeSession({
-    fetchEvents: (query) => createEventsApi(this.dependencies).listEvents(query),
+    fetchEvents: (query) => fetchEvents(this.dependencies, query),
     onEvent: applyDomainEvent,
     onResync: () => emitControlInvalidation({ topic: "all", reason: "cursor-expired" }),
   });

@@ -1,4 +1,5 @@
 import { discardResponseBody } from "@zanvo/zoda/host/discardResponseBody";
+import { abortAfter } from "@zanvo/zoda/lib/abort";
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { createPublicApi, type PublicApi } from "@zanvo/zoda/server/publicApi";
@@ -9,13 +10,22 @@ export function serverUrlOf(dependencies: SyncUpdateTransportDependencies): stri
   return withoutTrailingSlashes(dependencies.getServerUrl());
 }
 
+/** The connection waits for these requests, and so would all live updates if one were never answered. */
+const LIMIT_MS = 30_000;
+
 /** Fetches a hub token. Each connection needs a new one. */
-export async function fetchHubToken(
+export function fetchHubToken(dependencies: SyncUpdateTransportDependencies): Promise<string> {
+  return abortAfter(LIMIT_MS, timedOut, (signal) => requestHubToken(dependencies, signal));
+}
+
+async function requestHubToken(
   dependencies: SyncUpdateTransportDependencies,
+  signal: AbortSignal,
 ): Promise<string> {
   const response = await send(dependencies, "/v1/realtime/token", {
     method: "POST",
     headers: { Accept: "application/json" },
+    signal,
   });
   if (!response.ok) {
     await discardResponseBody(response);
@@ -33,8 +43,16 @@ export async function fetchHubToken(
   return reply.accessToken;
 }
 
-export function createEventsApi(dependencies: SyncUpdateTransportDependencies): PublicApi {
-  return createPublicApi((path, init) => send(dependencies, path, init));
+export function fetchEvents(
+  dependencies: SyncUpdateTransportDependencies,
+  query: Parameters<PublicApi["listEvents"]>[0],
+): ReturnType<PublicApi["listEvents"]> {
+  const api = createPublicApi((path, init) => send(dependencies, path, init));
+  return abortAfter(LIMIT_MS, timedOut, (signal) => api.listEvents(query, { signal }));
+}
+
+function timedOut(): Error {
+  return new Error("The server did not answer a realtime request in time.");
 }
 
 async function send(

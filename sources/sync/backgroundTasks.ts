@@ -10,6 +10,7 @@ import {
   type ReadOwnerScope,
   sameReadOwnerScope,
 } from "@zanvo/zoda/host/readOwnerScope";
+import { abortAfter } from "@zanvo/zoda/lib/abort";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { asRecord } from "@zanvo/zoda/lib/records";
 import { createListeners } from "@zanvo/zoda/lib/store";
@@ -58,6 +59,8 @@ export interface BackgroundTaskSnapshot {
 }
 
 const LIST_PATH = "/v1/background-tasks?active=true&recent=true&limit=50";
+/** All later reads, and the realtime connection, wait for one that is under way. */
+const READ_LIMIT_MS = 30_000;
 
 const listeners = createListeners<[]>({ throwListenerFailures: true });
 let snapshot = emptySnapshot({ accountId: null, runtimeEpoch: 0 });
@@ -155,7 +158,7 @@ export function removeBackgroundTask(id: string): void {
 async function readTasks(baseline: ListBaseline, isCurrent: () => boolean): Promise<void> {
   if (!isCurrent()) return;
   try {
-    const rows = await fetchTaskRows();
+    const rows = await abortAfter(READ_LIMIT_MS, timedOut, fetchTaskRows);
     if (isCurrent()) replaceBackgroundTasksFromSnapshot(rows, baseline);
   } catch (error) {
     if (!isCurrent()) return;
@@ -163,8 +166,12 @@ async function readTasks(baseline: ListBaseline, isCurrent: () => boolean): Prom
   }
 }
 
-async function fetchTaskRows(): Promise<readonly unknown[]> {
-  const response = await zanvoZodaFetch(LIST_PATH);
+function timedOut(): Error {
+  return new Error("The server did not list the background tasks in time.");
+}
+
+async function fetchTaskRows(signal: AbortSignal): Promise<readonly unknown[]> {
+  const response = await zanvoZodaFetch(LIST_PATH, { signal });
   if (!response.ok) {
     await discardResponseBody(response);
     throw new Error(`Background tasks failed with HTTP ${response.status}.`);
