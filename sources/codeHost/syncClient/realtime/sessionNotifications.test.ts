@@ -5,7 +5,7 @@ import { agentEvent, SESSION, startTestSyncClient } from "../testing/testSyncCli
 const notice = (title: string, fields: object = {}) =>
   agentEvent({ t: "notification", category: "session.done", title, ...fields });
 
-test("however long the history, only rows that are new to a loaded transcript are live", async () => {
+test("however long the history, it is handed on once, and only what comes later is live", async () => {
   const { client, server, deps } = await startTestSyncClient();
   for (let index = 0; index < 600; index += 1) server.append(SESSION, notice("old"));
   await client.loadMessages(SESSION);
@@ -17,10 +17,8 @@ test("however long the history, only rows that are new to a loaded transcript ar
   const delivered = deps.deliverSessionNotification.mock.calls.map(
     ([, notification]) => notification,
   );
-  expect(delivered.filter(({ historyOnly }) => !historyOnly)).toMatchObject([
-    { title: "new" },
-    { title: "newer" },
-  ]);
+  expect(delivered.slice(600)).toMatchObject([{ title: "new" }, { title: "newer" }]);
+  expect(delivered.filter(({ historyOnly }) => !historyOnly)).toHaveLength(2);
 });
 
 test("a resolved approval is dismissed once and never delivered, not even by a late event", async () => {

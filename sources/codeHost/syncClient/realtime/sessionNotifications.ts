@@ -11,7 +11,7 @@ import {
 import { deriveSessionActivityStatus } from "@zanvo/zoda/sessionMarks/sessionActivity";
 import type { SyncClientCore } from "../clientCore";
 
-export const MAX_DELIVERED_NOTIFICATION_KEYS = 500;
+const MAX_ACCOUNT_NOTIFICATION_KEYS = 500;
 const ACCOUNT = "account";
 const TURN_ENDS = ["session.completed", "session.failed"];
 
@@ -48,9 +48,8 @@ export class SessionNotifications {
   }
 
   /**
-   * Every load passes all notifications of the transcript, and old keys get forgotten, so only those
-   * above `liveAfterSeq` may be presented. They go first, before the old ones push their keys out.
-   * During an outage many turns can end, and only the last one of them is news.
+   * Every load passes all notifications of the transcript, and only those above `liveAfterSeq` may be
+   * presented. During an outage many turns can end, and only the last one of them is news.
    */
   handleTranscriptNotifications(
     sessionId: string,
@@ -62,11 +61,13 @@ export class SessionNotifications {
     const lastSeqs = new Map(notifications.map(({ category, seq }) => [category, seq]));
     const isNews = ({ category, seq }: SessionNotification): boolean =>
       seq > liveAfterSeq && !(TURN_ENDS.includes(category) && seq !== lastSeqs.get(category));
-    for (const live of [true, false]) {
-      const part = notifications.filter((notification) => isNews(notification) === live);
-      const open = this.dismissResolvedApprovalNotifications(sessionId, part, resolvedRequestIds);
-      this.recordOrDeliverSessionNotifications(sessionId, open, live);
-    }
+    const open = this.dismissResolvedApprovalNotifications(
+      sessionId,
+      notifications,
+      resolvedRequestIds,
+    );
+    for (const notification of open)
+      this.recordOrDeliverSessionNotifications(sessionId, [notification], isNews(notification));
   }
 
   recordOrDeliverSessionNotifications(
@@ -147,24 +148,27 @@ function isAtRest(session: Session): boolean {
   return ["idle", "warning"].includes(deriveSessionActivityStatus(session));
 }
 
-/** The keys of the notifications seen last. An owner is a session id or "account". */
+/** The keys of the notifications seen. An owner is a session id or "account". */
 class NotificationKeys {
-  private readonly keys = new Set<string>();
+  private readonly owners = new Map<string, Set<string>>();
 
   /** False when the notification was already known. */
   add(owner: string, { id, collapseId = "" }: SessionNotification): boolean {
-    const key = `${owner}:${id}:${collapseId}`;
-    if (this.keys.has(key)) return false;
-    this.keys.add(key);
-    dropOldest(this.keys, MAX_DELIVERED_NOTIFICATION_KEYS);
+    const keys = this.owners.get(owner) ?? new Set();
+    this.owners.set(owner, keys);
+    const key = `${id}:${collapseId}`;
+    if (keys.has(key)) return false;
+    keys.add(key);
+    // Each load brings all notifications of a session again, but those of the account come only once.
+    if (owner === ACCOUNT) dropOldest(keys, MAX_ACCOUNT_NOTIFICATION_KEYS);
     return true;
   }
 
   forget(owner: string): void {
-    for (const key of this.keys) if (key.startsWith(`${owner}:`)) this.keys.delete(key);
+    this.owners.delete(owner);
   }
 
   clear(): void {
-    this.keys.clear();
+    this.owners.clear();
   }
 }
