@@ -68,7 +68,21 @@ async function backUpAnAccount(): Promise<string> {
 
 const control = (page: Page, name: string) => page.getByTestId(`backup-restore-${name}`);
 
-test("a restored backup brings its account back, after a wrong key was corrected", async () => {
+/** Without the panel's file, the page reloads once, and then says what is wrong. */
+async function failToOpen(page: Page): Promise<void> {
+  const file = /backupRestorePanel/;
+  await page.route(file, (route) => route.fulfill({ status: 404 }));
+  const open = page.getByTestId("first-run-restore-backup");
+  const reloaded = page.waitForEvent("load");
+  await open.click();
+  await reloaded;
+  await open.click();
+  await page.getByText("Zanvo could not load all of its files.").waitFor();
+  await page.getByText("Back", { exact: true }).click();
+  await page.unroute(file);
+}
+
+test("a restored backup brings its account back, after a missing file and a wrong key", async () => {
   site.deviceVault.offered = true;
   const backup = await backUpAnAccount();
   const applied: UnknownRecord[] = [];
@@ -83,6 +97,7 @@ test("a restored backup brings its account back, after a wrong key was corrected
     locale: "en-US",
     timezoneId: "UTC",
   });
+  await failToOpen(page);
   await page.getByTestId("first-run-restore-backup").click();
   await control(page, "host-code").fill(HOST_CODE);
   await control(page, "folder").fill(" /backups ");
