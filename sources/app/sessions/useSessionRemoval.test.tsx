@@ -95,11 +95,11 @@ test("the question before a deletion shows the whole name, by which a fork diffe
 });
 
 test("a session is deleted only after a question, and stays open when that fails", async () => {
-  const { requests } = open(new Error("The server is busy."));
+  const { requests } = open(new Error("HTTP 502"));
   await choose("Delete…");
   expect(requests).toEqual([]);
   await press("Delete session");
-  screen.getByText(/The server is busy/);
+  screen.getByText("The session may not have been deleted.");
   expect(location.pathname).toBe("/sessions/s1");
   await press("Delete session");
   expect([location.pathname, screen.queryByRole("dialog")]).toEqual(["/", null]);

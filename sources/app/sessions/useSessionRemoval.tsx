@@ -162,7 +162,8 @@ function DeleteDialog({
         <Notice
           live
           tone="danger"
-          title={`The session ${notDone(failure)} deleted.`}
+          // The host returns only a text, which does not tell a refusal from a lost response.
+          title="The session may not have been deleted."
           detail={describeFailure(failure)}
         />
       )}
