@@ -5,9 +5,9 @@ const SESSION_REFUSED =
   /browser session (?:proof is invalid|proof has already been used|(?:is )?invalid or expired)|browser sign-in failed/i;
 const DEVICE_UNKNOWN =
   /browser profile is not enrolled|client_enrollment_required|client principal is not bound/i;
-const SERVER_FAULT = /\bHTTP 5\d\d\b/;
+const SERVER_FAULT = /\bHTTP (?:5\d\d|429)\b/;
 
-/** A server that restarts, or the proxy in front of it, has judged neither the session nor the account. */
+/** A server that restarts or is busy, or the proxy in front of it, has judged neither session nor account. */
 export function isServerFault(failure: unknown): boolean {
   return SERVER_FAULT.test(messageOf(failure ?? ""));
 }

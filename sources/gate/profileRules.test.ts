@@ -75,6 +75,8 @@ describe("the inspection of server identities", () => {
 
 test.each([
   ["Browser session invalid or expired", true, true],
+  ["Browser sign-in failed: HTTP 401", true, true],
+  ["Browser sign-in failed: HTTP 429", false, false],
   ["client_enrollment_required", false, true],
   [undefined, false, false],
 ])("the failure %j is recoverable: %s, orphaned: %s", (failure, recoverable, orphaned) => {
