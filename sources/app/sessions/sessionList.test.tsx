@@ -80,6 +80,14 @@ test("the last row leads to the archived sessions, and opening another session l
   expect(titles()).toContain("Session A");
 });
 
+test("an empty list says whether all sessions are archived", () => {
+  const { state, update } = openList();
+  act(() => state().completeResourceLoad("sessions", state().beginResourceLoad("sessions")));
+  screen.getByText("No sessions yet.");
+  update({ id: "A", archived: true });
+  screen.getByText("All sessions are archived.");
+});
+
 test("workspaces keep their order, and those with the same title tell their places", async () => {
   const { state } = openList();
   const workspace = (id: string, title: string, cwd: string, machineId = "m1") => ({

@@ -76,7 +76,11 @@ export function SessionList({
           </>
         }
         ListFooterComponent={
-          <ListFoot isEmpty={sessions.length === 0} isIncomplete={isIncomplete} />
+          <ListFoot
+            isEmpty={sessions.length === 0}
+            isIncomplete={isIncomplete}
+            hasArchive={hasArchive}
+          />
         }
       />
       {hasArchive && (

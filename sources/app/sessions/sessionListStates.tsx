@@ -35,14 +35,16 @@ export function ListFailure(): ReactElement | null {
 export function ListFoot({
   isEmpty,
   isIncomplete,
+  hasArchive,
 }: {
   readonly isEmpty: boolean;
   readonly isIncomplete: boolean;
+  readonly hasArchive: boolean;
 }): ReactElement | null {
   const { status } = useResourceLoadState("sessions");
   if (status === "error" || !(isEmpty || isIncomplete)) return null;
   if (!isIncomplete && (status === "ready" || status === "refreshing"))
-    return <EmptySection text="No sessions yet." />;
+    return <EmptySection text={hasArchive ? "All sessions are archived." : "No sessions yet."} />;
   return (
     <View style={styles.loading}>
       <LoadingState label="Loading sessions…" />
