@@ -24,6 +24,11 @@ test.each<[string, AgentChatMessage[], string]>([
     "reply answer",
   ],
   [
+    "that replies stays if the agent was writing when the message came",
+    [go, remark, a, also, explanation("x"), b, reply, c, remark, a, answer],
+    "explanation reply answer",
+  ],
+  [
     "stays as a reply though a sub-agent writes first",
     [go, remark, a, also, agentText("other", { agent: "reader" }), reply, b, answer],
     "other reply answer",

@@ -11,6 +11,7 @@ import type { Items } from "../displayItems/foldItems";
 import {
   agentOf,
   isAgentOutput,
+  isToolItem,
   itemTurnId,
   turnWorkLeadMessage,
 } from "../displayItems/itemTraits";
@@ -46,20 +47,19 @@ function arrange(items: Items, start: number, end: number): Items {
     const index = start + offset;
     const work = items[index + 1];
     if (isTurnWork(work) && work.answer === item)
-      return separate(work, item, startsWithReply(work, items, index));
+      return separate(work, item, countReplies(work, items, index));
     return isTurnWork(item) && item.answer ? [] : item;
   });
 }
 
 /** The explanations, the answer, and the rest of its work. */
-function separate(work: AgentTurnWork, answer: AgentDisplayItem, isFirstReply: boolean): Items {
+function separate(work: AgentTurnWork, answer: AgentDisplayItem, replies: number): Items {
   const explanations: AgentChatMessage[] = [];
-  let isReply = isFirstReply;
+  let textsSoFar = 0;
   const rest = work.items.flatMap((item) => {
     if (!isDisplayGroup(item) || item.kind !== "tool-step") return item;
-    const isKept = isReply || explains(item.message);
-    isReply = false;
-    if (!isKept) return item;
+    textsSoFar += 1;
+    if (textsSoFar > replies && !explains(item.message)) return item;
     explanations.push(item.message);
     return item.tools;
   });
@@ -76,6 +76,21 @@ function explains({ text }: AgentChatMessage): boolean {
   if (!isFilledText(text)) return false;
   const content = text.trim();
   return content.length > MAX_REMARK_LENGTH || content.includes("\n");
+}
+
+/**
+ * How many of the work's first texts can reply to a message sent during the turn. If the agent was writing
+ * when the message came, its first text does not know of it yet.
+ */
+function countReplies(work: AgentTurnWork, items: Items, answerAt: number): number {
+  if (!startsWithReply(work, items, answerAt)) return 0;
+  const firstText = work.items.findIndex(({ kind }) => kind === "tool-step");
+  return work.items.slice(0, firstText).some(holdsCall) ? 1 : 2;
+}
+
+function holdsCall(item: AgentDisplayItem): boolean {
+  const step = isDisplayGroup(item) && item.kind === "reasoning-step" ? item.tools : [item];
+  return step.some(isToolItem);
 }
 
 /** Whether the agent's first text in this work is its first one since a message sent during the turn. */
