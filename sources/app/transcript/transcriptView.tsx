@@ -76,8 +76,8 @@ export const TranscriptView = memo(function TranscriptView({
   const ownJumpToLatest: JumpToLatestRef = useRef(null);
   const jumpToLatest = givenJumpToLatest ?? ownJumpToLatest;
   const renderJumpToLatest = useCallback(
-    (control: { readonly onPress: () => void; readonly stuckToBottom: boolean }) => (
-      <JumpToLatest {...control} actionRef={jumpToLatest} />
+    ({ onPress }: { readonly onPress: () => void }) => (
+      <JumpToLatest onPress={onPress} actionRef={jumpToLatest} />
     ),
     [jumpToLatest],
   );
@@ -143,21 +143,14 @@ export const TranscriptView = memo(function TranscriptView({
 /** `actionRef` lets other parts of the screen do what a press does. */
 function JumpToLatest({
   onPress,
-  stuckToBottom,
   actionRef,
 }: {
   readonly onPress: () => void;
-  readonly stuckToBottom: boolean;
   readonly actionRef: JumpToLatestRef;
 }): ReactElement {
   useImperativeHandle(actionRef, () => onPress, [onPress]);
   return (
-    <AgentJumpToLatestPill
-      onPress={onPress}
-      bottom={SPACING.md}
-      // A list that would follow is kept still for a request, whose buttons are at its lower end.
-      style={stuckToBottom && styles.besideButtons}
-    />
+    <AgentJumpToLatestPill onPress={onPress} bottom={SPACING.md} style={styles.besideButtons} />
   );
 }
 
@@ -204,6 +197,7 @@ const renderContinuedStream = streamRenderer(true);
 const styles = StyleSheet.create({
   fill: { flex: 1, minHeight: 0 },
   content: { paddingTop: SPACING.xs, paddingBottom: SPACING.xl },
+  // A request's buttons can be at the list's lower end, and they begin at its left.
   besideButtons: { right: SPACING.xl },
   // The bubble brings insets of its own.
   insideBubble: { paddingHorizontal: 0, marginTop: -SPACING.s },
