@@ -153,7 +153,10 @@ test("the answer streams; messages are queued, edited and deleted; a stop ends t
   await turnEnds(["cancelled", "completed", "completed"]);
   await queuesHold([]);
   await bothSee((client) =>
-    expect(client.texts(id).slice(-4)).toEqual(["echo edited", "edited", "echo three", "three"]),
+    expect(client.texts(id).slice(-6)).toEqual([
+      ...["Working until you stop me.", "Turn stopped before finishing."],
+      ...["echo edited", "edited", "echo three", "three"],
+    ]),
   );
 });
 

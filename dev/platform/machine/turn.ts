@@ -74,6 +74,8 @@ const RECORDED_ANSWERS = {
 export class Turn {
   readonly record: TurnRecord;
   private readonly requests: OpenRequests;
+  /** What the agent has written so far of a text that is not stored yet. */
+  private unstored: { readonly text: string; readonly thinking: boolean } | null = null;
 
   constructor(private readonly options: TurnOptions) {
     this.record = new TurnRecord(options);
@@ -117,6 +119,7 @@ export class Turn {
       await script();
       await this.record.writeUsage();
     } catch (error) {
+      if (this.unstored) await this.record.write({ t: "text", ...this.unstored });
       status = signal.aborted ? "cancelled" : "failed";
       failure = messageOf(error);
       const notice = signal.aborted
@@ -150,6 +153,7 @@ export class Turn {
   /** Streams the text, then stores it. */
   async say(text: string, thinking = false): Promise<void> {
     await this.stream(text, thinking);
+    this.unstored = null;
     await this.record.write({ t: "text", text, thinking });
     this.record.countOutput(text);
   }
@@ -166,7 +170,8 @@ export class Turn {
     const step = Math.max(WORDS_PER_PIECE, Math.ceil(words.length / MAX_PIECES));
     for (let sent = 0; sent < words.length; sent += step) {
       await this.pause();
-      await this.record.stream(words.slice(0, sent + step).join(""), thinking);
+      this.unstored = { text: words.slice(0, sent + step).join(""), thinking };
+      await this.record.stream(this.unstored.text, thinking);
     }
   }
 
