@@ -1,6 +1,6 @@
 /** Adapters for OAuth flows that the code server runs; this host only opens the provider's page. */
 import type { ProviderAuthorizationRequest } from "@zanvo/zoda/host/providerAuthorization";
-import { abortError, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import { abortAfter, abortError } from "@zanvo/zoda/lib/abort";
 import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import {
   invalidResponseError,
@@ -119,18 +119,11 @@ async function cancelQuietly(
   request: ProviderAuthorizationRequest,
   continuationId: string | undefined,
 ): Promise<void> {
-  const { signal, release } = linkAbort([], {
-    milliseconds: CANCEL_TIME_LIMIT_MS,
-    reason: abortError,
-  });
   try {
-    await raceWithSignal(
+    await abortAfter(CANCEL_TIME_LIMIT_MS, abortError, (signal) =>
       postConnectAction(fetch, request, { action: "cancel", continuationId }, signal),
-      signal,
     );
   } catch {
     // Best effort: the caller needs the error that led here, not this one.
-  } finally {
-    release();
   }
 }
