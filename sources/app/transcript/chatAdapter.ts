@@ -18,6 +18,7 @@ import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type { StreamingTextEntry, ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import { questionOf } from "./requests/openRequests";
 import { awaitsPermission } from "./requests/requestedCall";
+import { gatherSubagentWork } from "./subagentWork";
 import { type TurnOnScreen, watchTurn, withAwaitedTexts, withUnfinishedText } from "./turnOnScreen";
 
 const NO_MESSAGES: readonly StoreMessage[] = [];
@@ -126,7 +127,7 @@ function isLeftRunning({ tool }: StoreMessage): boolean {
 const withUniqueIds = keepSettledTurns<StoreMessage, readonly StoreMessage[], undefined>({
   rules: MESSAGE_TURNS,
   nothing: [],
-  extend(before, messages) {
+  extend(before, messages, _context, isSettled) {
     const taken = new Set<string>();
     // Settled messages share no id with later ones, but one of them may have a made-up id.
     const isTaken = (id: string): boolean =>
@@ -137,7 +138,7 @@ const withUniqueIds = keepSettledTurns<StoreMessage, readonly StoreMessage[], un
       taken.add(id);
       return id === message.id ? message : { ...message, id };
     });
-    return continueList(before, rows);
+    return continueList(before, isSettled ? gatherSubagentWork(rows) : rows);
   },
 });
 

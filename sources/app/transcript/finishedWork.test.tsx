@@ -150,3 +150,32 @@ test.each([
   );
   expect(text()).toMatch(/I read\..*make.*Deny.*I have read\./s);
 });
+
+test("what sub-agents did side by side is put together once a later turn has followed", () => {
+  const { show, text } = openTranscript();
+  const say = (agent: string, said: string) => agentText(said, { agent });
+  const first = [
+    userText("Go"),
+    turnStart(),
+    agentText("Two can look."),
+    say("reader", "Reading one."),
+    say("tester", "Testing one."),
+    say("reader", "Reading two."),
+    agentText("I wait."),
+    say("tester", "Testing two."),
+    say("reader", "Read."),
+    agentText("All done."),
+    turnEnd("completed"),
+  ];
+  const speakers = () =>
+    text()
+      ?.match(/Assistant|Reader|Tester/g)
+      ?.join(" ");
+  const before = "Assistant Reader Tester Reader Assistant Tester Reader Assistant";
+  show(...first, userText("Next"));
+  expect(speakers()).toBe(before);
+  show(...first, userText("Next"), agentText("Of course.", { turn: "t2" }));
+  expect(speakers()).toBe("Assistant Reader Tester Assistant Assistant");
+  expect(text()).toMatch(/Reading one\..*Reading two\..*Read\..*Testing one\..*Testing two\./s);
+  expect(text()).toMatch(/I wait\..*All done\..*Next.*Of course\./s);
+});
