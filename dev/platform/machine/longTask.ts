@@ -14,6 +14,7 @@ interface Call {
   readonly asks?: string;
   /** The new text of the file at the call's path. */
   readonly writes?: string;
+  readonly deletes?: string;
   /** The sub-agent that works during the call, and its steps. */
   readonly delegates?: { readonly role: string; readonly steps: readonly Step[] };
 }
@@ -47,6 +48,15 @@ const delegate = (role: string, prompt: string, ...steps: Step[]): Call => ({
   result: steps.findLast((step) => typeof step === "string"),
   delegates: { role, steps },
 });
+/** A tool of another program, which returns texts and pictures side by side. */
+const readIssue = (id: number, text: string): Call => ({
+  name: "mcp__tracker__read_issue",
+  args: { id },
+  result: [
+    { type: "text", text },
+    { type: "image", mimeType: "image/png", data: shop.PICTURE },
+  ],
+});
 const tasks = (done: number): Call => ({
   name: "znv_todo",
   args: {
@@ -62,6 +72,7 @@ const editModule = (name: string): Call =>
   edit(shop.pathOf(name), shop.sourceOf(name), "money.round(total)", "money.toCents(total)");
 
 const LOOK_AROUND: readonly Step[] = [
+  readIssue(212, shop.ISSUE),
   "I will first look at how the shop computes its totals.",
   [list(".", "README.md\nsrc"), list("src", shop.LISTING), search("round\\("), search("toFixed")],
   tasks(0),
@@ -76,7 +87,7 @@ const LOOK_AROUND: readonly Step[] = [
   ),
   { ...read("src/euros.ts"), fails: true, result: "File not found: src/euros.ts" },
   run("npm test", shop.testRun(3), 1),
-  "Three tests fail already. Two sub-agents can find out why while I read on.",
+  "Three tests fail already. Three sub-agents can find out why while I read on.",
   [
     delegate(
       "coder_1",
@@ -99,6 +110,14 @@ const LOOK_AROUND: readonly Step[] = [
       run("git log -S'round(' --oneline", "4be1c07 Round totals for the new invoices\n"),
       run("git show 4be1c07 --stat", " src/money.ts | 3 +++\n 1 file changed, 3 insertions(+)\n"),
       "It came with the invoices, which needed two decimals.",
+    ),
+    delegate(
+      "tester",
+      "Say which of the failing tests expect a rounded amount.",
+      run("npx vitest run src/orders", shop.testRun(3), 1),
+      [read("src/orders.test.ts"), read("src/refunds.test.ts"), read("src/taxes.test.ts")],
+      search("toBe\\("),
+      "All three do: they expect `12.35` where the shop now returns `12.345`.",
     ),
     search("total"),
   ],
@@ -173,7 +192,17 @@ const CHANGE: readonly Step[] = [
   run("npx biome check .", shop.LINT, 1),
   run("npx biome check --write .", "Checked 26 files in 41ms. Fixed 2 files.\n"),
   [run("npm test", shop.testRun(0)), run("npm run build", shop.BUILD), search("toFixed", "")],
+  {
+    name: "znv_apply_patch",
+    args: { patch: `*** Begin Patch\n*** Delete File: ${shop.UNUSED_PATH}\n*** End Patch` },
+    result: `Deleted ${shop.UNUSED_PATH}.`,
+    deletes: shop.UNUSED_PATH,
+  },
   run("git diff --stat", shop.DIFF_STAT),
+  run(shop.COMMIT, shop.COMMITTED),
+  run("git push origin main 2>&1 | tail -3", shop.REJECTED_PUSH),
+  "The server has newer commits, so I take them first.",
+  run("git pull --rebase origin main && git push origin main", shop.PUSHED),
   tasks(4),
 ];
 
@@ -212,7 +241,7 @@ export async function longSession(turn: Turn, workbench: Workbench): Promise<voi
 
 function stepTaker(turn: Turn, { folder, files }: Workbench) {
   async function call(
-    { name, args, delegates, writes, result, ...tool }: Call,
+    { name, args, delegates, writes, deletes, result, ...tool }: Call,
     subagent?: string,
   ): Promise<void> {
     const path = "path" in args ? folder.resolve(String(args.path)) : "";
@@ -225,6 +254,7 @@ function stepTaker(turn: Turn, { folder, files }: Workbench) {
         if (name === "znv_bash") await turn.pause(PAUSES_PER_COMMAND);
         if (delegates) await take(delegates.steps, newId(`agent_${delegates.role}`));
         if (writes !== undefined) await files.write(path, Buffer.from(writes));
+        if (deletes) await files.delete(deletes);
         if (result !== undefined) return result;
         return Buffer.from((await files.read(path)).content, "base64").toString();
       },

@@ -71,9 +71,13 @@ export const CURRENCY = `/** The number of decimals that each currency is printe
 export const DECIMALS = { EUR: 2, USD: 2, JPY: 0 } as const;
 `;
 
+/** No module uses this file. */
+export const UNUSED_PATH = "src/rounding.ts";
+
 /** Writes and commits the files as they are before the task. */
 export async function layOut({ folder, files }: Workbench): Promise<void> {
   await files.write("src/money.ts", Buffer.from(MONEY_BEFORE));
+  await files.write(UNUSED_PATH, Buffer.from("export const DIGITS = 2;\n"));
   for (const name of MODULES) {
     await files.write(pathOf(name), Buffer.from(sourceOf(name)));
     await files.write(testPathOf(name), Buffer.from(testOf(name)));
@@ -82,11 +86,21 @@ export async function layOut({ folder, files }: Workbench): Promise<void> {
   await folder.git(["commit", "--quiet", "--message=Add the shop"]);
 }
 
-export const LISTING = [...MODULES.map((name) => `${name}.ts`), "money.ts"].join("\n");
+export const LISTING = [...MODULES.map((name) => `${name}.ts`), "money.ts", "rounding.ts"].join(
+  "\n",
+);
 export const matches = (pattern: string): string =>
   MODULES.slice(0, 8)
     .map((name, index) => `${pathOf(name)}:${index + 4}: ${pattern.replaceAll("\\", "")}total)`)
     .join("\n");
+
+export const ISSUE = `## Totals differ by a cent
+
+An order of three vouchers at **4.115** costs 12.35 in the shop and 12.34 on the invoice.
+`;
+/** One dark pixel. */
+export const PICTURE =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYGD4DwABBAEAX+XDSwAAAABJRU5ErkJggg==";
 
 export const LOG = `4be1c07 Round totals for the new invoices
 91d20aa Send refunds at once
@@ -130,6 +144,25 @@ dist/index.js  ${colour(1, "18.20 kB")}
 `;
 export const DIFF_STAT = `${MODULES.map((name) => ` ${pathOf(name).padEnd(18)} | 4 ${colour(32, "++")}${colour(31, "--")}`).join("\n")}
  26 files changed, 53 insertions(+), 50 deletions(-)
+`;
+
+export const COMMIT = `git add -A && git commit -m "$(cat <<'EOF'
+Compute totals in whole cents
+
+Every module rounded by itself, so that totals differed by a cent.
+EOF
+)"`;
+export const COMMITTED = `[main 8d3e2f1] Compute totals in whole cents
+ 26 files changed, 53 insertions(+), 50 deletions(-)
+`;
+/** Behind a pipe, the command ends as if the push had worked. */
+export const REJECTED_PUSH = ` ! [rejected]        main -> main (fetch first)
+error: failed to push some refs to 'git.shop.example:shop.git'
+hint: Updates were rejected because the remote contains work that you do not have locally.
+`;
+export const PUSHED = `Successfully rebased and updated refs/heads/main.
+To git.shop.example:shop.git
+   4be1c07..c51a9d4  main -> main
 `;
 
 export const MIGRATION = `set -euo pipefail
@@ -176,6 +209,37 @@ ${TO_CENTS.trimEnd()}
 
 - Changed 12 modules and their tests
 - Converted 1204 stored orders
+
+To convert the exports of the last years as well:
+
+1. Copy them: \`cp -r exports/*.csv /tmp/exports\`
+2. Run this in the copy:
+
+   \`\`\`python
+   for row in rows:
+       if row["total"]:
+           row["total_cents"] = round(float(row["total"]) * 100)
+   \`\`\`
+3. Compare both with **[the report](https://shop.example/reports/totals_(2026))**.
+
+| Option | Type | Default |
+|---|---|---|
+| \`rounding\` | \`"up" | "even"\` | \`"up"\` |
+| \`currency\` | \`keyof typeof DECIMALS\` | \`"EUR"\` |
+
+Find what still uses the old amounts with \`grep -rn "amount" exports | wc -l\`.
+
+The README has a new section:
+
+\`\`\`\`markdown
+## Amounts
+
+All amounts are **whole cents**:
+
+\`\`\`sh
+npm run totals -- --in cents
+\`\`\`
+\`\`\`\`
 
 What is left: 2 * 3 * 4 vouchers are still printed with the old amounts.
 `;
