@@ -100,10 +100,10 @@ export function readProviderFailurePatch(
   event: UnknownRecord,
   meta: unknown,
 ): ProviderStatusPatch | null {
-  const reported =
-    normalizeProviderStatusPatch(event.providerStatus) ??
-    normalizeProviderStatusPatch(event.providerFailure) ??
-    normalizeProviderStatusPatch(asRecord(meta).providerStatus);
+  const reported = [event.providerStatus, event.providerFailure, asRecord(meta).providerStatus]
+    .map((report) => normalizeProviderStatusPatch(report))
+    // What is left of the limits explains no failure.
+    .find((report) => report && !reportsWhatIsLeft(report));
   if (reported) return reported;
 
   const patch = normalizeProviderStatusPatch({
@@ -127,8 +127,23 @@ export function formatProviderStatusFallback(patch: ProviderStatusPatch): string
   const provider = patch.providerId ?? "provider";
   const kind = patch.kind?.toLowerCase() ?? "";
   if (kind.includes("failover")) return `The ${provider} route failed over.`;
-  if (/limit|quota|rate|usage/.test(kind)) return `The ${provider} route hit a usage limit.`;
+  if (/limit|quota|rate|usage/.test(kind) && !reportsWhatIsLeft(patch)) {
+    return `The ${provider} route hit a usage limit.`;
+  }
   return `The ${provider} route reported a provider status update.`;
+}
+
+/** Providers report their limits with every answer, not only once one is used up. */
+function reportsWhatIsLeft(patch: ProviderStatusPatch): boolean {
+  const { kind, message, severity, retryAt, limits = [] } = patch;
+  if (kind !== "usage_limits" || severity === "error" || (message ?? retryAt)) return false;
+  const amounts = [
+    patch.remainingRequests,
+    patch.remainingTokens,
+    ...limits.map((l) => l.remaining),
+  ];
+  const left = amounts.filter((amount) => amount !== undefined);
+  return left.length > 0 && left.every((amount) => amount > 0);
 }
 
 export function mergeProviderStatus(

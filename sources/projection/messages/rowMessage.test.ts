@@ -90,6 +90,40 @@ describe("toStoreMessage", () => {
       { kind: "agent-event", text: "The acme route hit a usage limit." },
     ],
     [
+      "a report of limits that are not used up",
+      event({ t: "provider-status", provider: "acme", limits: [{ name: "tokens", remaining: 5 }] }),
+      { text: "The acme route reported a provider status update." },
+    ],
+    [
+      "a report of a limit that is used up",
+      event({
+        t: "provider-status",
+        limits: [
+          { name: "tokens", remaining: 5 },
+          { name: "week", remaining: 0 },
+        ],
+      }),
+      { text: "The provider route hit a usage limit." },
+    ],
+    [
+      "a refusal with something left of the limits",
+      event({
+        t: "provider-status",
+        errorZoda: "quota",
+        limits: [{ name: "tokens", remaining: 5 }],
+      }),
+      { text: "The provider route hit a usage limit." },
+    ],
+    [
+      "a turn that failed although something was left of the limits",
+      event({
+        t: "turn-end",
+        status: "failed",
+        providerStatus: { limits: [{ name: "tokens", remaining: 5 }] },
+      }),
+      { kind: "agent-error", text: "The agent stopped with an error." },
+    ],
+    [
       "a turn that failed otherwise",
       event({ t: "turn-end", status: "failed", zoda: "disk_full" }),
       { kind: "agent-error", text: "The agent stopped with an error." },
