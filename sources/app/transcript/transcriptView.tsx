@@ -5,7 +5,6 @@ import {
   type AgentDisplaySnapshot,
   AgentJumpToLatestPill,
   AgentMessageBody,
-  AgentReasoningText,
   AgentSessionDisplayTranscript,
   AgentTranscriptFooter,
   isAgentOutput,
@@ -28,6 +27,7 @@ import {
 import { StyleSheet, View } from "react-native";
 import { ActionStops } from "./actionStops";
 import { MarkdownView } from "./markdown/markdownView";
+import { ReasoningText } from "./reasoningText";
 import { isOpenRequest, useIsSettled } from "./requests/openRequests";
 import { useRescuedReplies } from "./requests/unsentReplies";
 import { useStillRequests } from "./requests/useStillRequests";
@@ -181,11 +181,7 @@ function streamRenderer(isContinuation: boolean) {
   return (text: string, { thinking }: { readonly thinking: boolean }): ReactElement => (
     <SpeakerFrame isContinuation={isContinuation} style={styles.insideBubble}>
       <AgentMessageBody>
-        {thinking ? (
-          <AgentReasoningText>{text.trim()}</AgentReasoningText>
-        ) : (
-          <MarkdownView text={text} />
-        )}
+        {thinking ? <ReasoningText text={text} /> : <MarkdownView text={text} />}
       </AgentMessageBody>
     </SpeakerFrame>
   );

@@ -5,7 +5,6 @@ import {
   type AgentDisplayGroup,
   type AgentDisplayItem,
   AgentReasoningDisclosure,
-  AgentReasoningText,
   AgentToolBurstBlock,
   AgentToolGroupBlock,
   type AgentTurnWork,
@@ -27,6 +26,7 @@ import { hasEdited } from "./calls/editedFiles";
 import { renderChevron, ToolRail } from "./calls/toolRail";
 import { callsOf, entriesOf, workTitle } from "./calls/workCalls";
 import { MarkdownView } from "./markdown/markdownView";
+import { ReasoningText } from "./reasoningText";
 import { ToolCall } from "./toolCall";
 
 export interface WorkItemProps {
@@ -179,7 +179,7 @@ function WorkText({ message }: { readonly message: AgentChatMessage }): ReactNod
   }
   return (
     <AgentReasoningDisclosure title="Reasoning" initiallyExpanded={display === "full"}>
-      <AgentReasoningText>{text.trim()}</AgentReasoningText>
+      <ReasoningText text={text} />
     </AgentReasoningDisclosure>
   );
 }
