@@ -1,5 +1,6 @@
 /** Reads what a shell command of the agent returned: a result record, or the command's output text. */
 import { isFiniteNumber, isRecord } from "@zanvo/zoda/lib/records";
+import { splitShellCode } from "@zanvo/zoda/lib/shellCode";
 
 export type CommandOutcome = "succeeded" | "failed" | "unknown";
 export type BenignExitNote = "no match" | "differences";
@@ -48,26 +49,9 @@ export function commandResultProvesFailure(result: unknown): boolean {
 }
 
 export function splitShellCommands(commandLine: string, splitAtPipes = false): string[] {
-  const commands: string[] = [];
-  let start = 0;
-  let quote: string | null = null;
-  for (let index = 0; index < commandLine.length; index += 1) {
-    const character = commandLine.charAt(index);
-    if (quote !== null) {
-      if (character === quote) quote = null;
-      else if (quote === '"' && character === "\\") index += 1;
-    } else if (character === "'" || character === '"') {
-      quote = character;
-    } else {
-      const width = separatorWidth(commandLine, index, splitAtPipes);
-      if (width === 0) continue;
-      commands.push(commandLine.slice(start, index));
-      start = index + width;
-      index = start - 1;
-    }
-  }
-  commands.push(commandLine.slice(start));
-  return commands.map((command) => command.trim()).filter((command) => command !== "");
+  const separators = ["&&", "||", ";"] as const;
+  const commands = splitShellCode(commandLine, splitAtPipes ? [...separators, "|"] : separators);
+  return commands.map(({ text }) => text);
 }
 
 /** Search and comparison tools exit with 1 when nothing matched or something differed. */
@@ -87,10 +71,4 @@ export function benignExitNote(
 function exitValue(value: unknown): number | null {
   if (isFiniteNumber(value)) return value;
   return typeof value === "string" && /^[+-]?\d+$/.test(value.trim()) ? Number(value) : null;
-}
-
-function separatorWidth(commandLine: string, index: number, splitAtPipes: boolean): number {
-  if (commandLine.startsWith("&&", index) || commandLine.startsWith("||", index)) return 2;
-  const character = commandLine.charAt(index);
-  return ";\n\r".includes(character) || (splitAtPipes && character === "|") ? 1 : 0;
 }
