@@ -25,11 +25,6 @@ export type NotableCommandKind =
   | "test"
   | "build";
 
-export interface TestCounts {
-  readonly passed: number;
-  readonly failed: number;
-}
-
 const LEADING_ASSIGNMENTS = /^(?:[A-Za-z_][A-Za-z0-9_]*=\S+\s+)+/;
 // The arguments start at a non-blank, or a long run of blanks would take quadratic time.
 const ZNDT_CALL = /^(?:python3?\s+)?(?:\S*\/)?zndt(?:\.py|\.cmd)?(?:\s+(\S.*)?)?$/;
@@ -77,25 +72,4 @@ export function parseZndt(command: string): { sub: string | null; inner: string 
   const sub = words[index] ?? null;
   const separator = sub === "exec" ? words.findIndex((w, at) => at > index && w === "--") : -1;
   return { sub, inner: separator < 0 ? null : words.slice(separator + 1).join(" ") };
-}
-
-/** The word may be coloured. */
-const TEST_SUMMARY = /^(?:\s|\p{Cc}\[[\d;]*m)*Tests\b/u;
-
-/** A runner's line that begins with "Tests" counts tests; the lines before it may count files. */
-export function parseTestCounts(output: string): TestCounts | null {
-  const summary = output.split("\n").findLast((line) => TEST_SUMMARY.test(line));
-  return (summary && readTestCounts(summary)) || readTestCounts(output);
-}
-
-function readTestCounts(output: string): TestCounts | null {
-  const labelled = /Failed:\s*(\d+),\s*Passed:\s*(\d+)/i.exec(output);
-  if (labelled) return { passed: Number(labelled[2]), failed: Number(labelled[1]) };
-  // The look-behinds keep the search linear on a long run of digits.
-  const paired = /(?<!\d)(\d+)\s+passed;\s*(\d+)\s+failed/i.exec(output);
-  if (paired) return { passed: Number(paired[1]), failed: Number(paired[2]) };
-  const passed = /(?<!\d)(\d+)\s+passed/i.exec(output);
-  const failed = /(?<!\d)(\d+)\s+failed/i.exec(output);
-  if (!passed && !failed) return null;
-  return { passed: Number(passed?.[1] ?? 0), failed: Number(failed?.[1] ?? 0) };
 }
