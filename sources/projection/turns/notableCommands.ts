@@ -1,16 +1,7 @@
 /** Recognises the shell commands that get a transcript row of their own: git, tests, builds and `zndt`. */
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { splitShellCommands } from "../messages/commandOutcome";
-
-const GIT_COMMANDS = [
-  ["git-push", /^git\s+push\b/],
-  ["git-merge", /^git\s+merge\b/],
-  ["git-worktree", /^git\s+worktree\s+add\b/],
-  ["git-branch-create", /^git\s+(?:switch\s+-c|checkout\s+-b)\b/],
-  ["git-branch-delete", /^git\s+branch\s+(?:-d|-D|--delete)\b/],
-  ["git-switch", /^git\s+(?:switch|checkout)\s+[^-]/],
-  ["git-commit", /^git\s+commit\b/],
-] as const;
+import { type GitCommandKind, readGitCommand } from "./gitCommands";
 
 const ZNDT_COMMANDS = {
   lease: "slot-lease",
@@ -20,12 +11,11 @@ const ZNDT_COMMANDS = {
 } as const;
 
 export type NotableCommandKind =
-  | (typeof GIT_COMMANDS)[number][0]
-  | (typeof ZNDT_COMMANDS)[keyof typeof ZNDT_COMMANDS]
-  | "test"
-  | "build";
+  GitCommandKind | (typeof ZNDT_COMMANDS)[keyof typeof ZNDT_COMMANDS] | "test" | "build";
 
-const LEADING_ASSIGNMENTS = /^(?:[A-Za-z_][A-Za-z0-9_]*=\S+\s+)+/;
+/** A substitution in a value is a command of its own. */
+const LEADING_ASSIGNMENTS =
+  /^(?:[A-Za-z_]\w*=(?:"(?:[^"`$]|\$(?!\())*"|'[^']*'|[^\s"'`$]|\$(?!\())*\s+)+/;
 // The arguments start at a non-blank, or a long run of blanks would take quadratic time.
 const ZNDT_CALL = /^(?:python3?\s+)?(?:\S*\/)?zndt(?:\.py|\.cmd)?(?:\s+(\S.*)?)?$/;
 const ZNDT_OPTION_WITH_VALUE = /^--?(?:lane|owner|host)$/;
@@ -34,6 +24,8 @@ const TEST_COMMAND =
   /^(?:vitest|jest|pytest|mocha|playwright\s+test|dotnet\s+test|cargo\s+test|go\s+test|(?:yarn|npm|pnpm)\s+(?:run\s+)?test)\b/;
 const BUILD_COMMAND =
   /^(?:dotnet\s+build|cargo\s+build|tsc|(?:yarn|npm|pnpm)\s+(?:run\s+)?build|vite\s+build|webpack|msbuild)\b/;
+/** "tsc --version" builds nothing. */
+const ONLY_TELLS = /\s--(?:help|init|version)(?:\s|$)/;
 
 /** The commands of a command line, without variable assignments and changes of directory. */
 export function simpleCommands(commandLine: string): string[] {
@@ -44,18 +36,24 @@ export function simpleCommands(commandLine: string): string[] {
 
 export function commandNotableKind(commandLine?: string | null): NotableCommandKind | null {
   for (const command of simpleCommands(commandLine ?? "")) {
-    const kind =
-      GIT_COMMANDS.find(([, pattern]) => pattern.test(command))?.[0] ??
-      lookUp(ZNDT_COMMANDS, parseZndt(command)?.sub ?? "") ??
-      testOrBuildKind(command);
+    const kind = simpleCommandKind(command);
     if (kind) return kind;
   }
   return null;
 }
 
+export function simpleCommandKind(command: string): NotableCommandKind | null {
+  return (
+    readGitCommand(command)?.kind ??
+    lookUp(ZNDT_COMMANDS, parseZndt(command)?.sub ?? "") ??
+    testOrBuildKind(command)
+  );
+}
+
 export function testOrBuildKind(command: string): "test" | "build" | null {
   const call = parseZndt(command);
   const subject = (call ? (call.inner ?? "") : command).replace(RUNNER_PREFIX, "");
+  if (ONLY_TELLS.test(subject)) return null;
   if (TEST_COMMAND.test(subject)) return "test";
   return BUILD_COMMAND.test(subject) ? "build" : null;
 }

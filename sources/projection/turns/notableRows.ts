@@ -1,10 +1,11 @@
 /** The icon and title of a notable tool call: a recognised command, or one of the agent's work tools. */
 import { lookUp, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
+import { type GitCommandKind, readGitCommand } from "./gitCommands";
 import {
-  commandNotableKind,
   type NotableCommandKind,
   parseZndt,
+  simpleCommandKind,
   simpleCommands,
   testOrBuildKind,
 } from "./notableCommands";
@@ -36,21 +37,17 @@ interface Call {
 
 type RowBuilder = (call: Call) => NotableRow;
 
-const COMMAND_ROWS: Readonly<Record<NotableCommandKind, RowBuilder>> = {
-  "git-push": ({ command }) => row("arrow-up", "Push", gitTarget(command, 2)),
-  "git-merge": ({ command }) => row("git-merge", "Merge", gitTarget(command, 2)),
-  "git-switch": ({ command }) => row("arrow-left-right", "Switch branch", gitTarget(command, 2)),
-  "git-branch-create": ({ command }) => row("git-branch", "Create branch", gitTarget(command, 2)),
-  "git-branch-delete": ({ command }) => row("trash-2", "Delete branch", gitTarget(command, 3)),
-  "git-worktree": ({ command }) => {
-    const [path, branch] = gitOperands(command, 3);
-    return row("git-branch", "Create worktree", path, branch && `on ${branch}`);
-  },
-  "git-commit": ({ command, output }) => {
-    const hash = /\[[^\]\s]{1,255}\s+([0-9a-f]{7,40})\]/.exec(output)?.[1];
-    const message = /-m\s+(?:"([^"]*)"|'([^']*)')/.exec(command);
-    return row("git-branch", "Committed", hash, message?.[1] ?? message?.[2]);
-  },
+const GIT_ROWS: Readonly<Record<GitCommandKind, readonly [icon: string, verb: string]>> = {
+  "git-push": ["arrow-up", "Push"],
+  "git-merge": ["git-merge", "Merge"],
+  "git-switch": ["arrow-left-right", "Switch branch"],
+  "git-branch-create": ["git-branch", "Create branch"],
+  "git-branch-delete": ["trash-2", "Delete branch"],
+  "git-worktree": ["git-branch", "Create worktree"],
+  "git-commit": ["git-branch", "Committed"],
+};
+
+const COMMAND_ROWS: Readonly<Record<Exclude<NotableCommandKind, GitCommandKind>, RowBuilder>> = {
   "slot-lease": (call) => row("server", "Leased slot", slotOf(call)),
   "slot-release": (call) => row("server", "Released slot", slotOf(call)),
   "dev-start": () => row("server", "Started dev server"),
@@ -108,9 +105,7 @@ const TOOL_ROWS = {
   "task-release": ({ field }) => row("square-minus", "Released task", field("workItemId")),
 } satisfies Readonly<Record<string, RowBuilder>>;
 
-export type NotableKind = NotableCommandKind | keyof typeof TOOL_ROWS;
-
-const ROWS: Readonly<Record<NotableKind, RowBuilder>> = { ...COMMAND_ROWS, ...TOOL_ROWS };
+const ROWS: Readonly<Record<string, RowBuilder>> = { ...COMMAND_ROWS, ...TOOL_ROWS };
 const SEPARATOR: NotableRowSegment = { text: " · " };
 const FAILED: NotableRowSegment = { text: "failed", tone: "bad" };
 
@@ -123,18 +118,25 @@ export function notableRow(
   state: string | null | undefined,
   labelFor?: (sessionId: string) => string | null | undefined,
 ): NotableRow | null {
-  const build = lookUp(ROWS, kind);
-  if (!build) return null;
   const record = recordOf(input);
   const commandLine = commandOf(record) ?? "";
+  const command =
+    simpleCommands(commandLine).find((each) => simpleCommandKind(each) === kind) ?? commandLine;
+  const output = resultTextOf(result);
+  const git = readGitCommand(command, output);
+  if (git?.kind === kind) {
+    const [icon, verb] = GIT_ROWS[git.kind];
+    return row(icon, verb, cut(git.names.filter(Boolean).join(" "), 90));
+  }
+  const build = lookUp(ROWS, kind);
+  if (!build) return null;
   const { exitZoda, exit_zoda } = recordOf(result);
   const exit = exitZoda ?? exit_zoda;
   const childId = firstFilledField(record, "sessionId");
   return build({
     input: record,
-    command:
-      simpleCommands(commandLine).find((each) => commandNotableKind(each) === kind) ?? commandLine,
-    output: resultTextOf(result),
+    command,
+    output,
     state,
     failed: state === "error" || state === "failed" || (typeof exit === "number" && exit !== 0),
     child: (childId && labelFor?.(childId)) || "child",
@@ -148,19 +150,6 @@ function row(icon: string, ...parts: (string | null | undefined)[]): NotableRow 
 
 function cut(text: string | null, length: number): string {
   return text !== null && text.length > length ? `${cutText(text, length - 1)}…` : (text ?? "");
-}
-
-function gitOperands(command: string, leadingWords: number): string[] {
-  return command
-    .split(/\s+/)
-    .slice(leadingWords)
-    .filter((word) => word !== "" && !word.startsWith("-"));
-}
-
-function gitTarget(command: string, leadingWords: number): string | undefined {
-  return gitOperands(command, leadingWords)
-    .at(-1)
-    ?.replace(/^["']|["']$/g, "");
 }
 
 function slotOf({ command, output }: Call): string | undefined {
