@@ -10,7 +10,7 @@ import { notableRow } from "@zanvo/zoda/projection/turns/notableRows";
 import { ordinaryToolTitle } from "@zanvo/zoda/projection/turns/toolTitles";
 import { commandOf, recordOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
-import { commandWithArguments } from "./commandValues";
+import { commandForTitle } from "./commandValues";
 import { filePathOf, shortFolder, splitPath } from "./filePaths";
 import { type Task, tasksOf } from "./tasks";
 import { SUBAGENT_TOOL, TASK_LIST_TOOL, type ToolKind, toolKindOf } from "./toolKinds";
@@ -57,7 +57,7 @@ function subagentTitle({ description, prompt }: UnknownRecord): string {
 }
 
 function commandTitle(input: unknown): string | null {
-  const title = ordinaryToolTitle("command", { command: commandWithArguments(input) });
+  const title = ordinaryToolTitle("command", { command: commandForTitle(input) });
   return title && inWrittenOrder(title, "command");
 }
 

@@ -24,9 +24,17 @@ export function commandLineOf(input: unknown): string | null {
   return command && [...env.map(([name, value]) => `${name}=${quoted(value)}`), command].join(" ");
 }
 
-export function commandWithArguments(input: unknown): string | null {
+function commandWithArguments(input: unknown): string | null {
   const command = commandOf(input);
   return command && [command, ...asArray(recordOf(input).args).map(quoted)].join(" ");
+}
+
+/** An opened call shows a list of words as it is: ["bash", "-lc", "npm test"]. A title needs only "npm test". */
+export function commandForTitle(input: unknown): string | null {
+  const list = asArray(recordOf(input).command);
+  const words = list.map(quoted).join(" ");
+  const script = /^(?:\S*\/)?(?:ba|z)?sh -\w*c /.test(words) && list.length === 3 ? list[2] : null;
+  return commandWithArguments(input) ?? (isFilledText(script) ? script : words || null);
 }
 
 function quoted(value: unknown): string {
