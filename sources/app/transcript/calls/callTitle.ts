@@ -3,12 +3,17 @@ import { formatAgentToolInputSummary } from "@zanvo/zoda/agentChat";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { capitalized } from "@zanvo/zoda/lib/text";
 import { inWrittenOrder } from "@zanvo/zoda/lib/textDirection";
-import { splitShellCommands } from "@zanvo/zoda/projection/messages/commandOutcome";
+import { commandResultProvesFailure } from "@zanvo/zoda/projection/messages/commandOutcome";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import {
+  type MainCommand,
+  readMainCommand,
+  withoutPreparation,
+} from "@zanvo/zoda/projection/turns/mainCommand";
 import { commandNotableKind } from "@zanvo/zoda/projection/turns/notableCommands";
-import { notableRow } from "@zanvo/zoda/projection/turns/notableRows";
+import { type NotableRow, notableRow } from "@zanvo/zoda/projection/turns/notableRows";
 import { ordinaryToolTitle } from "@zanvo/zoda/projection/turns/toolTitles";
-import { commandOf, recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { commandForTitle } from "./commandValues";
 import { filePathOf, shortFolder, splitPath } from "./filePaths";
@@ -22,7 +27,7 @@ export function toolTitle(tool: StoreToolCall): string {
   if (tool.name === SUBAGENT_TOOL) return subagentTitle(recordOf(input));
   const kind = toolKindOf(tool.name);
   const title =
-    (kind === "command" && (notableTitle(tool) || commandTitle(input))) ||
+    (kind === "command" && (notableTitle(tool) || commandTitle(tool))) ||
     (kind && ordinaryToolTitle(kind, withShortFolder(kind, input)));
   if (title) return title;
   // An attachment describes itself; any other description is the agent's claim and stays in the body.
@@ -56,29 +61,45 @@ function subagentTitle({ description, prompt }: UnknownRecord): string {
   return job ? `Sub-agent: ${job}` : "Sub-agent";
 }
 
-function commandTitle(input: unknown): string | null {
-  const title = ordinaryToolTitle("command", { command: commandForTitle(input) });
+function commandTitle(tool: StoreToolCall): string | null {
+  const written = commandForTitle(tool.input);
+  const command = written && !failedInFolder(tool) ? withoutPreparation(written) : written;
+  const title = ordinaryToolTitle("command", { command });
   return title && inWrittenOrder(title, "command");
 }
 
-/** A title that names only the command beside one of these leaves out nothing that matters. */
-const QUIET_COMMAND = /^(?:cd|echo|head|tail|grep|git\s+(?:add|status|diff|log))\b[^$`<>]*$/;
-
-function isOneCommand(commandLine: string): boolean {
-  const commands = splitShellCommands(commandLine, true);
-  const [command, ...others] = commands.filter((each) => !QUIET_COMMAND.test(each));
-  // A single "&" starts a second command, too, but not in "2>&1".
-  return command !== undefined && others.length === 0 && !/(?<!>)&/.test(command);
+/** The folder to which a command line changed was not there, so that nothing else ran. */
+function failedInFolder({ state, result }: StoreToolCall): boolean {
+  return state === "error" && /(?:^|: )cd: /m.test(resultTextOf(result));
 }
 
 /** Most notable titles are in the past tense; only tests and builds can also report a failure. */
-function notableTitle({ input, result, state, exitNote }: StoreToolCall): string | undefined {
-  // In "git commit && grep", the exit code that passes for the search's may be the commit's.
-  if (exitNote || !isOneCommand(commandOf(input) ?? "")) return undefined;
-  const kind = commandNotableKind(commandOf(input));
+function notableTitle(tool: StoreToolCall): string | undefined {
+  const { input, result, state, exitNote } = tool;
+  const command = commandForTitle(input) ?? "";
+  const kind = commandNotableKind(command);
+  const main = kind && readMainCommand(command);
   const reportsFailure = state === "error" && (kind === "test" || kind === "build");
-  if (!kind || (state !== "completed" && !reportsFailure)) return undefined;
-  return notableRow(kind, null, input, result, state)
-    ?.title.map((segment) => segment.text)
-    .join("");
+  // In "git commit && grep", the exit code that passes for the search's may be the commit's.
+  if (!main || exitNote || (state !== "completed" && !reportsFailure)) return undefined;
+  if (tellsOutcome(tool, main)) return lineOf(notableRow(kind, null, { command }, result, state));
+  // The output of tests tells how they ended, whatever the exit code belongs to.
+  const output = resultTextOf(result);
+  return kind === "test" ? lineOf(notableRow(kind, null, { command }, output, null)) : undefined;
+}
+
+function lineOf(row: NotableRow | null): string | undefined {
+  return row?.title.map((segment) => segment.text).join("");
+}
+
+function tellsOutcome(tool: StoreToolCall, main: MainCommand): boolean {
+  if (tool.state === "completed") return main.tellsSuccess && !runsInBackground(tool.input);
+  // Without a failed exit code, a call may have been denied, and its command never started.
+  return main.tellsFailure && commandResultProvesFailure(tool.result) && !failedInFolder(tool);
+}
+
+function runsInBackground(input: unknown): boolean {
+  return Object.entries(recordOf(input)).some(
+    ([name, value]) => value === true && /background/i.test(name),
+  );
 }
