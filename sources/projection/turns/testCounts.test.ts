@@ -33,6 +33,7 @@ it.each([
     "  ✔ rounds 3 failed orders\n\n  12 passing (30ms)\n  1 pending\n  2 failing\n",
     [12, 2],
   ],
+  ["mocha behind a pipe", "12 passing (30ms)\n  2 failing", [12, 2]],
   ["node", "ℹ tests 14\nℹ suites 0\nℹ pass 12\nℹ fail 2\nℹ cancelled 0", [12, 2]],
   [
     "playwright",

@@ -16,7 +16,7 @@ const SUMMARIES = [
     /[ℹ#] (?:pass|fail) +\d/, // node
   ),
   // mocha, playwright, bun, ava
-  lineOf(/\s+\d+ (?:tests? )?(?:pass|fail)(?:ed|ing)?(?: \(.*\))?$/),
+  lineOf(/\s*\d+ (?:tests? )?(?:pass|fail)(?:ed|ing)?(?: \(.*\))?$/),
 ];
 /** "3 failed, retrying" is a log's. */
 const OTHER_SUMMARY = /(?<!\d)\d+ passed(?=\s*(?:[,;|()]|$))|\bPassed: *\d|^\W*\d+ failed$/i;
