@@ -3,6 +3,7 @@ import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { memo, type ReactElement, type ReactNode } from "react";
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
+import { ScrollingOutput } from "./scrollingOutput";
 import { parseAgentToolUseError } from "./toolUseErrors";
 
 export interface AgentToolFrameProps {
@@ -105,10 +106,12 @@ export function AgentToolError({
   const color = colors?.text ?? theme.colors.danger;
   return (
     <View style={[styles.error, fill]}>
-      {isToolUseError && warningIcon}
-      <Text style={[theme.typography.body, styles.errorText, { color }]}>
-        {errorMessage || message}
-      </Text>
+      <ScrollingOutput label="Error message" contentContainerStyle={styles.errorContent}>
+        {isToolUseError && warningIcon}
+        <Text selectable style={[theme.typography.body, styles.errorText, { color }]}>
+          {errorMessage || message}
+        </Text>
+      </ScrollingOutput>
     </View>
   );
 }
@@ -175,17 +178,14 @@ const styles = StyleSheet.create({
   elapsed: { marginLeft: 8 },
   content: { paddingHorizontal: INSET, paddingVertical: 8 },
   error: {
-    flexDirection: "row",
-    alignItems: "flex-start",
-    gap: 8,
     borderWidth: 1,
     borderRadius: 6,
-    padding: INSET,
     marginBottom: 12,
     maxHeight: 115,
     overflow: "hidden",
   },
-  errorText: { flex: 1, fontSize: 13 },
+  errorContent: { flexDirection: "row", alignItems: "flex-start", gap: 8, padding: INSET },
+  errorText: { flex: 1, minWidth: 0, fontSize: 13 },
   section: { marginBottom: 12 },
   fullWidth: { marginHorizontal: -INSET },
   sectionHead: {

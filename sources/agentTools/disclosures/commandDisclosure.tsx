@@ -1,7 +1,8 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
 import { isFilledText } from "@zanvo/zoda/lib/records";
 import { memo } from "react";
-import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { StyleSheet, Text, View } from "react-native";
+import { ScrollingOutput } from "../scrollingOutput";
 import { CommandText } from "./commandText";
 import { panelStyles } from "./panelStyles";
 import { AgentToolDisclosure, type AgentToolDisclosureProps } from "./toolDisclosure";
@@ -50,13 +51,13 @@ export const AgentCommandDisclosure = memo(function AgentCommandDisclosure({
           </Text>
         </View>
         {outputs.length > 0 ? (
-          <ScrollView nestedScrollEnabled tabIndex={0} style={styles.output}>
+          <ScrollingOutput label="Output" style={styles.output}>
             {outputs.map(({ stream, text, color }) => (
               <Text key={stream} selectable style={code(color)}>
                 {text}
               </Text>
             ))}
-          </ScrollView>
+          </ScrollingOutput>
         ) : (
           <Text selectable={false} style={[code(colors.textSecondary), styles.empty]}>
             {emptyText}
