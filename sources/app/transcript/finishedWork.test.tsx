@@ -69,6 +69,19 @@ test("folded calls are counted by their tool's name, whatever that is", () => {
   expect(text()).toContain("2 constructor calls");
 });
 
+test.each([
+  ["Ask Grace first.", "Ask Grace first."],
+  ["Ask Grace first:\n- the import\n- the totals", "Show all of it"],
+])("all that the user wrote when denying a call can be read: %j", async (reason, last) => {
+  const text = show(
+    gateStart("zoda:bash:1", "znv_bash", { command: "ls" }),
+    gateAnswer("zoda:bash:1", { result: "denied", reason }),
+  );
+  expect(text()).toMatch(new RegExp(`${last}$`));
+  if (!text()?.includes(reason)) await press(last);
+  expect(text()).toContain(reason);
+});
+
 test("an answered plan, a list of tasks and a sub-agent's job can be read again", async () => {
   const todos = [
     { content: "Look", status: "completed" },

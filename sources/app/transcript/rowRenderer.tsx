@@ -3,32 +3,28 @@ import {
   type AgentChatMessage,
   AgentDisclosureOwner,
   type AgentDisplayItem,
-  AgentInlineToolFrame,
   AgentMessageBody,
   type AgentMessageRenderArgs,
   AgentMessageRow,
   type AgentMessageRowRenderArgs,
-  AgentTimelineDivider,
   AgentTimelineEvent,
-  AgentToolGroupBlock,
   agentMessageRowStyles,
   isDisplayGroup,
   isTurnWork,
   turnWorkLeadMessage,
 } from "@zanvo/zoda/agentChat";
-import { asRecord, textOf } from "@zanvo/zoda/lib/records";
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import { Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { createContext, memo, type ReactElement, type ReactNode, useContext } from "react";
 import { StyleSheet, View } from "react-native";
 import { EditedFilesCard } from "./calls/editedFilesCard";
-import { renderChevron, ToolRail } from "./calls/toolRail";
+import { RequestOutcome } from "./calls/requestOutcome";
 import { endedTurn } from "./endedTurns";
 import { renderForkAction, useForkAt } from "./forkAction";
 import { MarkdownView } from "./markdown/markdownView";
 import { SpeakerFrame } from "./speakerFrame";
-import { TRANSCRIPT_MAX_WIDTH, useTranscriptContext } from "./transcriptContext";
+import { TRANSCRIPT_MAX_WIDTH } from "./transcriptContext";
 import { UserBubble } from "./userBubble";
 import { WorkItem } from "./workItems";
 
@@ -158,38 +154,13 @@ const MESSAGE_RENDERERS = {
       <AgentTimelineEvent>{message.text}</AgentTimelineEvent>
     ),
   renderAgentError: ({ message }: AgentMessageRowRenderArgs) => renderNotice(message, "danger"),
-  renderSystem: ({ message: { id, text, content } }: AgentMessageRowRenderArgs) => {
-    if (!text) return null;
-    const plan = textOf(asRecord(content), "plan");
-    if (plan === null) return <AgentTimelineDivider label={text} numberOfLines={6} />;
-    return (
+  renderSystem: ({ message: { id, text, content } }: AgentMessageRowRenderArgs) =>
+    text ? (
       <AgentDisclosureOwner value={id}>
-        <AnsweredPlan outcome={text} plan={plan} />
+        <RequestOutcome text={text} content={content} />
       </AgentDisclosureOwner>
-    );
-  },
+    ) : null,
 };
-
-function AnsweredPlan({
-  outcome,
-  plan,
-}: {
-  readonly outcome: string;
-  readonly plan: string;
-}): ReactElement {
-  const { isCompact } = useTranscriptContext();
-  return (
-    <AgentInlineToolFrame contentStyle={isCompact && styles.notIndented}>
-      <ToolRail status="plan">
-        <AgentToolGroupBlock bare title={outcome} renderChevron={renderChevron}>
-          <View style={styles.plan}>
-            <MarkdownView text={plan} />
-          </View>
-        </AgentToolGroupBlock>
-      </ToolRail>
-    </AgentInlineToolFrame>
-  );
-}
 
 function isWarning({ servicePresentation, providerStatus }: AgentChatMessage): boolean {
   return servicePresentation === "warning" || providerStatus !== undefined;
@@ -207,6 +178,4 @@ const styles = StyleSheet.create({
   column: { maxWidth: TRANSCRIPT_MAX_WIDTH },
   besideActions: { paddingRight: 32 },
   notice: { paddingHorizontal: SPACING.xl, paddingVertical: SPACING.sm },
-  notIndented: { paddingLeft: 0 },
-  plan: { paddingHorizontal: SPACING.m, paddingBottom: SPACING.m },
 });

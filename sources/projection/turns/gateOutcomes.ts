@@ -1,6 +1,6 @@
 /** What stands in a transcript in the place of a gate: a plan review, one line on the answer, or nothing. */
 
-import { textOf } from "@zanvo/zoda/lib/records";
+import { textOf, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { capitalized, collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { PLAN_REVIEW_TOOL } from "../messages/sessionEnvelope";
@@ -43,8 +43,11 @@ export function mergeGate(group: ToolCallGroup, name: string): StoreMessage | nu
   if (!end || (!isPlanReview && answer?.status === "approved")) return null;
 
   const outcome = isPlanReview ? planOutcome(answer) : refusal(answer, guardedToolName(group));
-  const text = withReason(outcome, answer?.reason ?? "");
+  const wholeReason = trimmedOrNull(answer?.reason);
+  const text = withReason(outcome, wholeReason ?? "");
   const plan = isPlanReview ? textOf(recordOf(start?.tool.input), "plan") : null;
+  // A plan's outcome has a single line, which a phone cuts even earlier.
+  const hasMore = wholeReason !== null && (plan !== null || !isInLine(wholeReason));
   const { tool: _tool, ...message } = base;
   return {
     ...message,
@@ -52,7 +55,12 @@ export function mergeGate(group: ToolCallGroup, name: string): StoreMessage | nu
     role: "system",
     createdAt: end.createdAt,
     text,
-    content: { type: "text", text, ...(plan !== null && { plan }) },
+    content: {
+      type: "text",
+      text,
+      ...(plan !== null && { plan }),
+      ...(hasMore && { wholeReason }),
+    },
   };
 }
 
@@ -71,6 +79,11 @@ function refusal(answer: ToolPermission | undefined, toolName: string): string {
     .map(capitalized)
     .join(" ");
   return `${answer?.decision === "abort" ? "Stopped" : "Denied"} ${label || "Tool"}`;
+}
+
+/** Whether the reason's place in the outcome's text says all of it. */
+function isInLine(reason: string): boolean {
+  return !reason.includes("\n") && collapseWhitespace(reason).length <= MAX_REASON_LENGTH;
 }
 
 function withReason(text: string, rawReason: string): string {

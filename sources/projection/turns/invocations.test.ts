@@ -195,6 +195,10 @@ describe("gates", () => {
       [gate(1, "ls"), answer({ result: "denied", reason: "x".repeat(200) })],
       `Denied Bash: ${"x".repeat(157)}...`,
     ],
+    [
+      [gate(1, "ls"), answer({ result: "denied", reason: `${"x".repeat(156)}😀 please` })],
+      `Denied Bash: ${"x".repeat(156)}...`,
+    ],
     [[toolEnd("zoda:memory_write:1", null, { name: "zoda_permission" })], "Denied Memory Write"],
     [
       [plan, gateAnswer("zoda:plan:1", { result: "approved", mode: "acceptEdits" })],
