@@ -135,7 +135,35 @@ test.each<[string, string, Record<string, unknown>, unknown, RegExp]>([
     { stdout: "", exitZoda: 1 },
     /Run git commit.*Exit code 1$/s,
   ],
-  ["a failed commit", "Bash", { command: "git commit" }, { exitZoda: 1 }, /Run git commit/],
+  [
+    "a failed commit",
+    "Bash",
+    { command: "git commit" },
+    { exitZoda: 1 },
+    /Run git commit.*Exit code 1$/,
+  ],
+  ["a silent command", "Bash", { command: "cd" }, { exitZoda: 0, signal: null }, /with no output$/],
+  [
+    "texts, pictures and files",
+    "get_issue",
+    { id: 7 },
+    {
+      content: [
+        { type: "text", text: "A cent\nis lost." },
+        { type: "image", data: "iVBORw0KGgo", mimeType: "image/png" },
+        { type: "resource", resource: { uri: "log://1", text: "0.01" } },
+        { type: "resource", resource: { uri: "log://2", blob: "AAAA" } },
+      ],
+    },
+    /id7A cent\nis lost\.\n\(image\)\n0\.01\n\(log:\/\/2\)$/,
+  ],
+  [
+    "records that only look like parts",
+    "list_shapes",
+    {},
+    [{ type: "image", name: "logo" }],
+    /"name": "logo"/,
+  ],
 ])("an opened call reports %s", async (_, name, input, result, text) => {
   const whole = show(...call(name, input, result), userText("Next"));
   const header = screen.getByRole("button", { expanded: false });

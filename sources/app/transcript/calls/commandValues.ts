@@ -4,6 +4,7 @@ import {
   asArray,
   asRecord,
   isFilledText,
+  isRecord,
   nullableString,
   stringifyJson,
   type UnknownRecord,
@@ -48,14 +49,25 @@ export function commandOutput(
   const { result, state } = tool;
   const streams = recordOf(result);
   const stdout = [streams.stdout, streams.output, streams.content].find(isFilledText);
+  const failure = state === "error" || tool.exitNote ? failureText(streams) : null;
+  if (isSilent(result)) return { error: failure };
   if (typeof streams.stdout !== "string" && typeof streams.stderr !== "string") {
     return state === "error" ? { error: outputText(result) } : { stdout: outputText(result) };
   }
   return {
     stdout: stdout && terminalText(stdout).trimEnd(),
     stderr: terminalText(nullableString(streams.stderr) ?? "").trimEnd(),
-    error: state === "error" || tool.exitNote ? failureText(streams) : null,
+    error: failure,
   };
+}
+
+/** A command without any output can still return how it ended, like {"exitZoda": 0}. */
+function isSilent(result: unknown): boolean {
+  if (!isRecord(result)) return false;
+  const values = Object.values(result).flatMap((value) =>
+    isRecord(value) ? Object.values(value) : value,
+  );
+  return values.every((value) => !isFilledText(value) && !(typeof value === "object" && value));
 }
 
 function failureText(result: UnknownRecord): string | null {
