@@ -22,8 +22,10 @@ export function LineCounts({
   readonly added: string;
   readonly removed: string;
   readonly style?: StyleProp<ViewStyle>;
-}): ReactElement {
+}): ReactElement | null {
   const count = [useAgentUiTheme().typography.zoda, styles.count];
+  // Nothing is known of the lines of a file that was only moved or deleted.
+  if (stats.additions + stats.deletions === 0) return null;
   return (
     <View style={[styles.counts, style]}>
       <Text style={[count, { color: added }]}>{`+${stats.additions}`}</Text>

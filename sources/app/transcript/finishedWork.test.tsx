@@ -44,7 +44,9 @@ test("a finished turn sums up its changes by file, from edits and patches", asyn
   );
   expect(text()).toMatch(/All done\.Edited 2 files in ada\/shop\+5-3a\.ts · src\+4-3b\.ts\+1-0/);
   await press(/^a\.ts/);
-  expect(text()).toMatch(/-1\+2-2\+3-3\+4\+5b\.ts\+1-01 failed edit call/);
+  expect(text()).toMatch(
+    /\/home\/ada\/shop\/src\/a\.ts-1\+2-2\+3-3\+4\+5b\.ts\+1-01 failed edit call/,
+  );
 });
 
 test("a call that the user denied is marked as denied, not as failed", () => {
@@ -80,6 +82,12 @@ test.each([
   expect(text()).toMatch(new RegExp(`${last}$`));
   if (!text()?.includes(reason)) await press(last);
   expect(text()).toContain(reason);
+});
+
+test("a patch that failed says which file it was for", () => {
+  const patch = "*** Begin Patch\n*** Update File: src/cart/a.ts\n-1\n+2\n*** End Patch";
+  show(...call("znv_apply_patch", { patch }, "No such line", { isError: true }));
+  screen.getByRole("button", { name: "Edit a.ts · src/cart" });
 });
 
 test("an answered plan, a list of tasks and a sub-agent's job can be read again", async () => {
@@ -163,6 +171,13 @@ test.each<[string, string, Record<string, unknown>, unknown, RegExp]>([
     {},
     [{ type: "image", name: "logo" }],
     /"name": "logo"/,
+  ],
+  [
+    "a picture that was read",
+    "Read",
+    { file_path: "C:\\shop\\docs\\a.png" },
+    [{ type: "image", source: { data: "iVBORw0KGgo" } }],
+    /^Read a\.png · shop\/docsC:\\shop\\docs\\a\.png\(image\)$/,
   ],
 ])("an opened call reports %s", async (_, name, input, result, text) => {
   const whole = show(...call(name, input, result), userText("Next"));

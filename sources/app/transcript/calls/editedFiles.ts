@@ -4,7 +4,7 @@ import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import type { AgentEditedFileRow } from "@zanvo/zoda/agentTools/disclosures/editedFileRow";
 import { type FileEdit, fileEdits } from "./fileEdits";
 import { shortFolder, splitPath } from "./filePaths";
-import { isAddedLine, isRemovedLine, patchesOf } from "./patches";
+import { type FilePatch, isAddedLine, isRemovedLine, patchesOf } from "./patches";
 import { toolKindOf } from "./toolKinds";
 
 export interface EditedFile extends AgentEditedFileRow {
@@ -12,8 +12,7 @@ export interface EditedFile extends AgentEditedFileRow {
   readonly changes: readonly FileChange[];
 }
 
-/** An edit, or the lines of a patch. */
-export type FileChange = FileEdit | string;
+export type FileChange = FileEdit | FilePatch;
 
 export interface EditedFiles {
   /** The paths leave out the folder that all files share. */
@@ -27,7 +26,7 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
     changes.set(path, [...(changes.get(path) ?? []), change]);
   for (const { tool } of calls.filter(hasEdited)) {
     for (const edit of fileEdits(tool.input)) add(edit.filePath, edit);
-    for (const { path, patch } of patchesOf(tool.input)) add(path, patch);
+    for (const patch of patchesOf(tool.input)) add(patch.path, patch);
   }
   const shared = sharedFolders([...changes.keys()]);
   const files = Array.from(changes, ([path, ofFile]) => {
@@ -40,10 +39,19 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
       additions: stats.reduce((sum, { additions }) => sum + additions, 0),
       deletions: stats.reduce((sum, { deletions }) => sum + deletions, 0),
       changes: ofFile,
+      ...whereaboutsAfter(ofFile.at(-1)),
     };
   });
   const count = `Edited ${files.length} ${files.length === 1 ? "file" : "files"}`;
   return { files, title: [count, ...shortFolder(shared)].join(" in ") };
+}
+
+/** Says so if the file is no longer where it was. */
+function whereaboutsAfter(
+  change: FileChange | undefined,
+): Pick<AgentEditedFileRow, "kindLabel" | "movePath"> {
+  if (!change || !isPatch(change) || change.kind === "edit") return {};
+  return { kindLabel: change.kind, movePath: change.movePath };
 }
 
 export function hasEdited({ tool }: AgentToolCallMessage): boolean {
@@ -56,9 +64,13 @@ function sharedFolders(paths: readonly string[]): string[] {
   return end === -1 ? first : first.slice(0, end);
 }
 
+export function isPatch(change: FileChange): change is FilePatch {
+  return "patch" in change;
+}
+
 export function statsOf(change: FileChange): DiffStats {
-  if (typeof change !== "string") return calculateUnifiedDiff(change.oldText, change.newText).stats;
-  const lines = change.split("\n");
+  if (!isPatch(change)) return calculateUnifiedDiff(change.oldText, change.newText).stats;
+  const lines = change.patch.split("\n");
   return {
     additions: lines.filter(isAddedLine).length,
     deletions: lines.filter(isRemovedLine).length,

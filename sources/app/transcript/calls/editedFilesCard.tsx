@@ -4,12 +4,14 @@ import {
   type AgentDisplayItem,
   AgentEditedFilesSummary,
 } from "@zanvo/zoda/agentChat";
+import { ScrollingOutput } from "@zanvo/zoda/agentTools/scrollingOutput";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { memo, type ReactNode, useMemo } from "react";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { byPosition } from "../markdown/nodeParts";
-import { type EditedFile, editedFilesOf, type FileChange } from "./editedFiles";
+import { type EditedFile, editedFilesOf, type FileChange, isPatch } from "./editedFiles";
+import { FilePath } from "./filePath";
 import { PatchView } from "./patchView";
 import { renderChevron } from "./toolRail";
 import { callsOf } from "./workCalls";
@@ -46,14 +48,17 @@ export const EditedFilesCard = memo(
 
 function renderChanges({ row }: { readonly row: EditedFile }): ReactNode {
   return (
-    <ScrollView nestedScrollEnabled tabIndex={0} style={styles.changes}>
-      {byPosition(row.changes, (change) => renderChange(change, row))}
-    </ScrollView>
+    <>
+      <FilePath path={row.key} />
+      <ScrollingOutput label="Changes" style={styles.changes}>
+        {byPosition(row.changes, (change) => renderChange(change, row))}
+      </ScrollingOutput>
+    </>
   );
 }
 
 function renderChange(change: FileChange, { additions, deletions }: EditedFile): ReactNode {
-  if (typeof change === "string") return <PatchView patch={change} />;
+  if (isPatch(change)) return change.patch && <PatchView patch={change.patch} />;
   const { oldText, newText, isWholeFile } = change;
   return (
     <AgentDiffContainer

@@ -16,15 +16,15 @@ export function PatchView({ patch }: { readonly patch: string }): ReactElement {
   if (lines.length > MAX_LINES) return <CodeText text={patch} />;
   return (
     <View>
-      {byPosition(lines, (line) => (
+      {byPosition(lines, (line, index) => (
         <Text
           selectable
           style={[
             typography.zoda,
             styles.line,
             { color: colors.text },
-            isAddedLine(line) && { backgroundColor: colors.diff.added },
-            isRemovedLine(line) && { backgroundColor: colors.diff.removed },
+            isAddedLine(line, index, lines) && { backgroundColor: colors.diff.added },
+            isRemovedLine(line, index, lines) && { backgroundColor: colors.diff.removed },
           ]}
         >
           {line || " "}

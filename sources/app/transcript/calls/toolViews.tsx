@@ -3,7 +3,6 @@ import {
   AgentCommandDisclosure,
   AgentDiffContainer,
   AgentDiffDisclosure,
-  type AgentDiffDisclosureProps,
   type AgentFileContent,
   AgentMinimalToolDisclosure,
   AgentReadFileDisclosure,
@@ -13,9 +12,11 @@ import {
   adaptAgentToolViewComponent,
   useAgentUiTheme,
 } from "@zanvo/zoda/agentChat";
+import { ScrollingOutput } from "@zanvo/zoda/agentTools/scrollingOutput";
 import { isFilledText, nullableString, textOf } from "@zanvo/zoda/lib/records";
+import { capitalized } from "@zanvo/zoda/lib/text";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
-import { namesInput, recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { namesInput, recordOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import {
@@ -25,8 +26,8 @@ import {
   type ReactNode,
   useContext,
 } from "react";
-import { ScrollView, Text, View } from "react-native";
-import { CodeBlock, CodePanel, CodeText } from "../markdown/codeBlock";
+import { Text, View } from "react-native";
+import { CodePanel, CodeText } from "../markdown/codeBlock";
 import { MarkdownView } from "../markdown/markdownView";
 import { byPosition } from "../markdown/nodeParts";
 import { toolTitle } from "./callTitle";
@@ -34,10 +35,11 @@ import { commandLineOf, commandOutput } from "./commandValues";
 import { statsOf } from "./editedFiles";
 import { FieldList } from "./fieldList";
 import { fileEdits, MAX_DIFFS } from "./fileEdits";
-import { nameBeforeFolder } from "./filePaths";
+import { FilePath } from "./filePath";
+import { filePathOf, nameBeforeFolder, shortFolder, splitPath } from "./filePaths";
 import { inputFields } from "./inputFields";
-import { outputText } from "./outputText";
-import { patchesOf } from "./patches";
+import { outputText, resultText } from "./outputText";
+import { type FilePatch, patchesOf } from "./patches";
 import { PatchView } from "./patchView";
 import { TaskList } from "./taskList";
 import { tasksOf } from "./tasks";
@@ -73,11 +75,12 @@ function emptyOutputText(tool: StoreToolCall): string | undefined {
 }
 
 function ReadView({ tool }: AgentToolViewProps): ReactElement {
-  const content = tool.state === "completed" ? resultTextOf(tool.result) : "";
+  const content = tool.state === "completed" ? resultText(tool.result) : null;
   if (!content) return <OneLineView tool={tool} />;
   return (
     <AgentReadFileDisclosure
-      title={toolTitle(tool)}
+      title={titleWithFolder(tool)}
+      path={filePathOf(tool.input)}
       content={content}
       renderContent={renderFile}
       renderChevron={renderChevron}
@@ -85,8 +88,23 @@ function ReadView({ tool }: AgentToolViewProps): ReactElement {
   );
 }
 
-function renderFile({ text }: AgentFileContent): ReactNode {
-  return <CodeText text={text} />;
+function renderFile({ text, path }: AgentFileContent): ReactNode {
+  return (
+    <>
+      {path && <FilePath path={path} />}
+      <CodeText text={text} />
+    </>
+  );
+}
+
+/** Files in different folders often share a name. A patch names its files itself. */
+function titleWithFolder(tool: StoreToolCall): string {
+  const kind = toolKindOf(tool.name);
+  const path = kind === "read" || kind === "edit" ? filePathOf(tool.input) : null;
+  const [patch, ...others] = kind === "edit" && path === null ? patchesOf(tool.input) : [];
+  if (others.length > 0) return `Edit ${others.length + 1} files`;
+  if (patch) return `${capitalized(patch.kind)} ${nameBeforeFolder(patch.path)}`;
+  return [toolTitle(tool), ...shortFolder(splitPath(path ?? "").folders)].join(" · ");
 }
 
 function EditView({ tool }: AgentToolViewProps): ReactNode {
@@ -97,16 +115,16 @@ function EditView({ tool }: AgentToolViewProps): ReactNode {
   if (count === 0 || count > MAX_DIFFS || tool.state === "error")
     return <OneLineView tool={tool} />;
   if (edits.length === 0) {
-    return byPosition(patches, ({ path, patch }, index) => (
+    return byPosition(patches, (file, index) => (
       <AgentDiffDisclosure
         {...disclosure}
         part={`edit ${index}`}
-        filePath={nameBeforeFolder(path)}
+        filePath={nameBeforeFolder(file.path)}
         oldText=""
         newText=""
-        stats={statsOf(patch)}
-        kindLabel="edit"
-        renderDiff={() => scrolled(<PatchView patch={patch} />)}
+        stats={statsOf(file)}
+        kindLabel={file.kind}
+        renderDiff={() => diffOf(file, file.patch && <PatchView patch={file.patch} />)}
       />
     ));
   }
@@ -118,28 +136,33 @@ function EditView({ tool }: AgentToolViewProps): ReactNode {
       filePath={nameBeforeFolder(edit.filePath)}
       kindLabel={isWholeFile ? "write" : replacesAll ? "replace all" : "edit"}
       showLineNumbers={isWholeFile}
-      renderDiff={renderDiff}
+      renderDiff={(diff) => diffOf({ path: edit.filePath }, <AgentDiffContainer {...diff} />)}
     />
   ));
 }
 
-const renderDiff: AgentDiffDisclosureProps["renderDiff"] = (diff) =>
-  scrolled(<AgentDiffContainer {...diff} />);
-
-function scrolled(content: ReactElement): ReactElement {
+function diffOf(file: Pick<FilePatch, "path" | "movePath">, lines: ReactNode): ReactElement {
   return (
-    <ScrollView nestedScrollEnabled tabIndex={0} style={{ maxHeight: MAX_BODY_HEIGHT }}>
+    <>
+      <FilePath {...file} />
+      {scrolled("Changes", lines)}
+    </>
+  );
+}
+
+function scrolled(label: string, content: ReactNode): ReactElement {
+  return (
+    <ScrollingOutput label={label} style={{ maxHeight: MAX_BODY_HEIGHT }}>
       {content}
-    </ScrollView>
+    </ScrollingOutput>
   );
 }
 
 function OneLineView({ tool }: AgentToolViewProps): ReactElement {
-  const title = toolTitle(tool);
   return (
     <AgentMinimalToolDisclosure
-      title={title}
-      description={tool.description === title ? null : nullableString(tool.description)}
+      title={titleWithFolder(tool)}
+      description={tool.description === toolTitle(tool) ? null : nullableString(tool.description)}
       expandableContent={oneLineBody(tool)}
       defaultExpanded={useContext(StartsOpen)}
       renderChevron={renderChevron}
@@ -155,7 +178,8 @@ function oneLineBody(tool: StoreToolCall): ReactNode {
   if (tasks.length > 0 && tool.state !== "error") return <TaskList tasks={tasks} />;
   if (tool.name === SUBAGENT_TOOL && isFilledText(prompt) && tool.state !== "error")
     return <SubagentJob prompt={prompt} report={outputText(tool.result)} />;
-  const request = isDescribedByTitle(tool.name) ? null : inputBody(input);
+  // An attachment's title says all that there is.
+  const request = tool.name === "file" ? null : inputBody(input);
   const output = outputText(tool.result);
   const outcome =
     tool.state === "error" ? (
@@ -191,25 +215,22 @@ function SubagentJob({
   );
 }
 
-/** For any other tool, only its input says what the agent did. */
-function isDescribedByTitle(toolName: string): boolean {
-  const kind = toolKindOf(toolName);
-  return toolName === "file" || kind === "read" || kind === "search" || kind === "list";
-}
-
 function inputBody(input: unknown): ReactNode {
   if (!namesInput(input)) return null;
   return (
-    <CodePanel maxHeight={MAX_BODY_HEIGHT}>
-      <View style={{ padding: SPACING.m }}>
-        <FieldList fields={inputFields(input)} />
-      </View>
+    <CodePanel>
+      {scrolled(
+        "Input",
+        <View style={{ padding: SPACING.m }}>
+          <FieldList fields={inputFields(input)} />
+        </View>,
+      )}
     </CodePanel>
   );
 }
 
 function codeBody(text: string): ReactNode {
-  return text ? <CodeBlock text={text} maxHeight={MAX_BODY_HEIGHT} /> : null;
+  return text ? <CodePanel>{scrolled("Output", <CodeText text={text} />)}</CodePanel> : null;
 }
 
 function viewFor(kind: ReturnType<typeof toolKindOf>, view: ComponentType<AgentToolViewProps>) {

@@ -2,7 +2,7 @@ import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement, ReactNode } from "react";
-import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { StyleSheet, Text, View } from "react-native";
 import { inParts, textParts } from "./nodeParts";
 
 /** Monospace text that wraps, so that no part of a command or a file is out of sight. */
@@ -25,8 +25,6 @@ function CodeLines({ text }: { readonly text: string }): ReactElement {
 
 export interface CodePanelProps {
   readonly language?: string | null;
-  /** Longer content scrolls within this height. */
-  readonly maxHeight?: number;
   readonly children: ReactNode;
 }
 
@@ -41,7 +39,7 @@ export function CodeBlock({
   );
 }
 
-export function CodePanel({ language, maxHeight, children }: CodePanelProps): ReactElement {
+export function CodePanel({ language, children }: CodePanelProps): ReactElement {
   const palette = useZodaTheme();
   const { typography } = useAgentUiTheme();
   return (
@@ -59,13 +57,7 @@ export function CodePanel({ language, maxHeight, children }: CodePanelProps): Re
           {language}
         </Text>
       ) : null}
-      {maxHeight ? (
-        <ScrollView nestedScrollEnabled tabIndex={0} style={{ maxHeight }}>
-          {children}
-        </ScrollView>
-      ) : (
-        children
-      )}
+      {children}
     </View>
   );
 }
