@@ -13,5 +13,7 @@ export function hostileTexts(length: number): string[] {
     `${flood("![")})`,
     flood("[a]("),
     flood("[a]["),
+    flood("**a "),
+    flood("````a\n```\n"),
   ];
 }

@@ -15,21 +15,38 @@ const INLINE_LINK = /\[([^\]]+)\]\([^)]*\)|(\[[^\]]*)/g;
 const REFERENCE_LINK = /\[([^\]]+)\]\[[^\]]*\]|(\[[^\]]*)/g;
 const QUOTE_MARK = /^\s*>\s?|^(\s+)/gm;
 const LIST_MARK = /^\s*(?:[-+*]|\d+[.)])\s+(?:\[[ xX]\]\s+)?|^(\s+)/gm;
-const CODE_FENCE = /^\s*```.*|^(\s+)/gm;
-
 const HEADING_MARK = /^\s{0,3}#{1,6}\s+/gm;
-const EMPHASIS = /`{1,3}|\*{2,3}|_{2,3}|~~/g;
+/** A rule, or the line below a table's heading. */
+const DRAWN_LINE = /^[-|: \t]+$/gm;
+/** Two or three asterisks around a text. Those of a glob, such as "src/**", and of a power stay. */
+const BOLD = /(?<![\w/*])(\*{2,3})(?![\s/])((?:(?!\*\*)[\s\S])+?)(?<!\s)\1/g;
+const OTHER_MARKS = /`+|~~/g;
 const ESCAPE = /\\([\\`*{}[\]()#+.!_-])/g;
 
+/** Behind the mark of a quote or a list, too. Without an end, it goes on to the end of the text. */
+const FENCED_CODE =
+  /^[-+*>.)\d \t]*(`{3,})[^`\n]*\n([\s\S]*?)(?:^[> \t]*\1`*[ \t]*$|$(?![\s\S]))/gm;
+const INLINE_CODE = /(?<!`)(`+)([^`\0][^`\0]*)\1(?!`)/g;
+/** Stands for a piece of code while the markup is removed: in code, "__" and "**" are names of files. */
+const CODE_PLACE = /\0(\d+)\0/g;
+
 export function markdownToPlainPreviewText(markdown: string): string {
-  return unwrapLinks(unwrapLinks(markdown, IMAGE), INLINE_LINK)
+  const codes: string[] = [];
+  const setAside = (_whole: string, _mark: string, code: string) => `\0${codes.push(code) - 1}\0`;
+  const marked = markdown
+    .replaceAll("\0", "")
+    .replace(FENCED_CODE, setAside)
+    .replace(INLINE_CODE, setAside);
+  return unwrapLinks(unwrapLinks(marked, IMAGE), INLINE_LINK)
     .replace(REFERENCE_LINK, "$1$2")
     .replace(HEADING_MARK, "")
     .replace(QUOTE_MARK, "$1")
+    .replace(DRAWN_LINE, "")
     .replace(LIST_MARK, "$1")
-    .replace(CODE_FENCE, "$1")
-    .replace(EMPHASIS, "")
-    .replace(ESCAPE, "$1");
+    .replace(BOLD, "$2")
+    .replace(OTHER_MARKS, "")
+    .replace(ESCAPE, "$1")
+    .replace(CODE_PLACE, (_place, index) => codes[index] ?? "");
 }
 
 export function compactSessionPreviewText(value: unknown): string | null {

@@ -21,9 +21,16 @@ it.each([
   ["Fix **the** [docs](docs/a) ![logo](a.png) [x][1]", "Fix the docs logo x"],
   ["[a [b](c) [d] e", "a [b [d] e"],
   [
-    "# Title\n\n  > quote\n\n 1. one\n- [x] two\n```ts\n`code` \\* ~~a~~\n```",
-    "Title quote one two code * a",
+    "# Title\n\n  > quote\n\n---\n 1. one\n- [x] two `code` \\* ~~a~~\n|a|\n|:-|",
+    "Title quote one two code * a |a|",
   ],
+  [
+    "**`src/__tests__/a.ts`**, [`app/[id]`](x) and ``src/**/*.ts``",
+    "src/__tests__/a.ts, app/[id] and src/**/*.ts",
+  ],
+  ["1. ```sh\n   # all\n   ls `pwd`\n   ```\n2. **then**\n~~~", "# all ls `pwd` then ~"],
+  ["````md\n```ts\n- a\n```\n````\n**b**\n```\n- c", "```ts - a ``` b - c"],
+  ["__tests__ src/**/a **/*.ts 2**10 f(**b) **c**", "__tests__ src/**/a **/*.ts 2**10 f(**b) c"],
   [" \n", null],
   ["a ".repeat(120).concat("b"), `${"a ".repeat(119)}a…`],
   [`${"a".repeat(238)}😀b`, `${"a".repeat(238)}…`],
@@ -140,6 +147,7 @@ it("prefers streaming text, then the preview, then the summary for a session's r
   expect(sessionPreviewText(session, { text: "**live**", thinking: false })).toBe("live");
   expect(sessionPreviewText(session, { text: SECRET, thinking: false })).toBe(MASK);
   expect(sessionPreviewText(session, { text: "hm", thinking: true })).toBe("stored");
+  expect(sessionPreviewText({ ...session, lastMessagePreview: "a/**b**" })).toBe("a/**b**");
   expect(sessionPreviewText({ ...session, lastMessagePreview: null })).toBe("summary");
   expect(sessionPreviewText({ lastMessageAt: 1 })).toBe("No final message");
   expect(sessionPreviewText({})).toBe("No messages yet");

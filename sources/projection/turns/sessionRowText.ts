@@ -18,8 +18,9 @@ export function sessionPreviewText(
 ): string {
   const line =
     (streaming && !streaming.thinking ? safeSessionPreviewText(streaming.text) : null) ??
-    compactSessionPreviewText(session.lastMessagePreview);
-  if (line !== null) return line;
+    // It is plain already. What looks like markup in it is the name of a file.
+    session.lastMessagePreview;
+  if (line) return line;
   if (!session.lastMessageAt) return SESSION_PREVIEW_NO_MESSAGES;
   const summary = asRecord(asRecord(session.metadata).summary);
   return compactSessionPreviewText(summary.text) ?? SESSION_PREVIEW_NO_FINAL_MESSAGE;
