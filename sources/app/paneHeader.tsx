@@ -11,12 +11,19 @@ export const PANE_HEADER_HEIGHT = 56;
 export interface PaneHeaderProps {
   readonly title: string;
   readonly subtitle?: string | undefined;
+  readonly titleLines?: number;
   readonly leading?: ReactNode;
   /** The pane's actions, at the end of the row. */
   readonly children?: ReactNode;
 }
 
-export function PaneHeader({ title, subtitle, leading, children }: PaneHeaderProps): ReactElement {
+export function PaneHeader({
+  title,
+  subtitle,
+  titleLines = 1,
+  leading,
+  children,
+}: PaneHeaderProps): ReactElement {
   const { border, textBright, muted } = useZodaTheme();
   return (
     <View style={[styles.header, { borderBottomColor: border }]}>
@@ -26,7 +33,7 @@ export function PaneHeader({ title, subtitle, leading, children }: PaneHeaderPro
           <ControlText
             size={FONT_SIZES.body}
             color={textBright}
-            numberOfLines={1}
+            numberOfLines={titleLines}
             style={styles.title}
           >
             {title}

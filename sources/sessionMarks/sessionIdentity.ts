@@ -13,14 +13,24 @@ export interface SessionIdentityRecord {
   readonly color: string;
 }
 
+const FORK_ENDING = " (fork)";
+
 export function sessionTitle({ id = "", metadata }: MarkedSession): string {
   const cwd = nullableString(asRecord(metadata?.zodaConfig).cwd);
-  return (
+  return forkNamedFirst(
     nullableString(metadata?.title) ||
-    nullableString(asRecord(metadata?.summary).text) ||
-    cwd?.split(/[/\\]/).filter(Boolean).at(-1) ||
-    id.slice(0, 8)
+      nullableString(asRecord(metadata?.summary).text) ||
+      cwd?.split(/[/\\]/).filter(Boolean).at(-1) ||
+      id.slice(0, 8),
   );
+}
+
+/** A fork is stored under its original's title and "(fork)", which a list would cut off. */
+export function forkNamedFirst(title: string): string {
+  let name = title;
+  let mark = "";
+  for (; name.endsWith(FORK_ENDING); name = name.slice(0, -FORK_ENDING.length)) mark += "Fork: ";
+  return mark + name;
 }
 
 export function getSessionIdentity(

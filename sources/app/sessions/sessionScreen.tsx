@@ -60,6 +60,8 @@ export function SessionScreen({
       <PaneHeader
         title={session?.metadata ? sessionName(session) : "Session"}
         subtitle={place || workspace?.title}
+        // On a phone, hardly more than the beginning of a name fits into one line.
+        titleLines={isOnlyPane ? 2 : 1}
         leading={
           isOnlyPane && (
             <IconButton

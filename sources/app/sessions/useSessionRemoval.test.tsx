@@ -86,9 +86,9 @@ test("a session is archived only while its agent rests, and comes back with Rest
   expect([requests, store().sessions.get("s1")?.archived]).toEqual([["restore"], false]);
 });
 
-test("the question before a deletion shows the whole name, by which a fork differs", async () => {
+test("the question before a deletion shows the whole name, which may differ at its end", async () => {
   const { store } = open();
-  const title = `${"Explain the totals of the last quarter ".repeat(3)}(fork)`;
+  const title = `${"Explain the totals of the last quarter ".repeat(3)}(2)`;
   act(() => store().applySessions([{ id: "s1", metadata: { title } }]));
   await choose("Delete…");
   expect(screen.getByRole("dialog").textContent).toContain(`“${title}”`);

@@ -154,7 +154,7 @@ function DeleteDialog({
       onClose={onClose}
       primary={{ label: "Delete session", tone: "danger", loading: isDeleting, onPress: remove }}
     >
-      {/* The whole name: a fork and its original can differ at the end. As the content, a long one scrolls. */}
+      {/* The whole name: two sessions can differ at the end. As the content, a long one scrolls. */}
       <ControlText size={14} style={styles.question}>
         {`“${sessionName(session)}” and its messages will be gone for good, on all your devices. The files on your computer stay as they are.`}
       </ControlText>

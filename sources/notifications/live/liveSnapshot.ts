@@ -1,6 +1,7 @@
 /** Builds the live snapshot from the account's sessions, runs and recent activity. */
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { asRecord, isFilledText, isFiniteNumber, isOneOf, numberOr } from "@zanvo/zoda/lib/records";
+import { forkNamedFirst } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { approvalRequestFingerprint, summarizeApprovalRequest } from "./approvalRequests";
 import { costTextOf, projectMark } from "./liveLabels";
 import { normalizeZanvoLivePrivacy } from "./livePrivacy";
@@ -190,7 +191,7 @@ function soleApproval(
 }
 
 function titleOf({ metadata, title }: ZanvoLiveSession): string {
-  return [metadata?.title, title, metadata?.name].find(isFilledText) ?? "Session";
+  return forkNamedFirst([metadata?.title, title, metadata?.name].find(isFilledText) ?? "Session");
 }
 
 function identityOf(scope: ZanvoLiveScope, name: string, input: ZanvoLiveSnapshotInput) {

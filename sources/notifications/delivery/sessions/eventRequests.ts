@@ -3,6 +3,7 @@ import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { asRecord, definedFields, isOneOf, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
+import { forkNamedFirst } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { nativeAppDeepLinkFromPath } from "@zanvo/zoda/zoda/deepLinks";
 import {
   buildLiveSessionNotificationRequest,
@@ -122,7 +123,8 @@ export function storedSession(sessionId: string): Session | undefined {
 
 export function titleOf(session: Session | undefined): string | undefined {
   const { title, summary } = session?.metadata ?? {};
-  return trimmed(title) ?? trimmed(asRecord(summary).text);
+  const stored = trimmed(title) ?? trimmed(asRecord(summary).text);
+  return stored && forkNamedFirst(stored);
 }
 
 /** The event's own collapse id and thread id win over those of `source`; its link does not. */
