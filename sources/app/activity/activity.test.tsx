@@ -92,7 +92,7 @@ test("the end of a background command names its session once", async () => {
   await openClient();
   const body = "npm test\nExit code: 1";
   await deliver("task.failed", "background-command:1", { body });
-  expect(toasts()).toEqual(["npm test failed (exit 1)Fix loginOpen"]);
+  expect(toasts()).toEqual(["Failed (exit 1): npm testFix loginOpen"]);
 });
 
 test("a failed command stays in sight when its session has good news", async () => {
@@ -102,7 +102,7 @@ test("a failed command stays in sight when its session has good news", async () 
   await deliver("task.done", "background-command:1", { body: "npm test\nExit code: 1" });
   await deliver("session.completed", "News");
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect(toasts()).toEqual([expect.stringContaining("npm test failed")]);
+  expect(toasts()).toEqual([expect.stringContaining("npm test")]);
 });
 
 test("what was listed in the activity pane raises no toast afterwards", async () => {

@@ -1,12 +1,17 @@
 /** Words the notice that a session gets when one of its background commands ends. */
+import { capitalized } from "@zanvo/zoda/lib/text";
+import { splitShellCommands } from "@zanvo/zoda/projection/messages/commandOutcome";
 
 export const BACKGROUND_COMMAND_ID_PREFIX = "background-command:";
 
 const FINISHED_TOAST_MS = 8000;
-const WAIT_COMMAND = /^sleep\s+\d+(?:\.\d+)?[smhd]?\s*(?:(?:;|&&)\s*echo\b.*)?$/s;
+const WAIT = /^sleep\s+\d+(?:\.\d+)?[smhd]?$/;
+/** A single "&" starts a second command, but not in "2>&1". */
+const MESSAGE = /^echo\b(?!.*[^>]&)/;
+const CHANGE_OF_FOLDER = /^cd\s/;
 
 export interface BackgroundCommandOutcome {
-  /** The command as the notification's body names it. */
+  /** The command as the notification's body names it, without the folder in which it runs. */
   readonly label: string | null;
   readonly failed: boolean;
   readonly exitZoda: number | null;
@@ -17,7 +22,7 @@ export function isBackgroundCommandNotificationId(id: unknown): boolean {
   return typeof id === "string" && id.startsWith(BACKGROUND_COMMAND_ID_PREFIX);
 }
 
-/** The body holds the command on its first line and the outcome on its last. */
+/** The body begins with the command and holds the outcome on its last line. */
 export function parseBackgroundCommandOutcome(
   category: string | null | undefined,
   body: string | null | undefined,
@@ -30,9 +35,9 @@ export function parseBackgroundCommandOutcome(
   const digits = /^Exit code:\s*(-?\d+)$/.exec(lastLine)?.[1];
   const exitZoda = digits === undefined ? null : Number(digits);
   const timedOut = lastLine === "Command timed out.";
-  const onlyOutcome = lines.length === 1 && (timedOut || exitZoda !== null);
+  if (timedOut || exitZoda !== null) lines.pop();
   return {
-    label: onlyOutcome ? null : (lines[0] ?? null),
+    label: labelOf(lines),
     failed: category === "task.failed" || timedOut || Boolean(exitZoda),
     exitZoda,
     timedOut,
@@ -41,7 +46,8 @@ export function parseBackgroundCommandOutcome(
 
 /** A sleep, perhaps followed by an echo: the agent only waited, which is no news. */
 export function isAgentWaitCommand(command: string | null | undefined): boolean {
-  return WAIT_COMMAND.test(command?.trim() ?? "");
+  const parts = splitShellCommands(command ?? "", true);
+  return WAIT.test(parts[0] ?? "") && parts.every((part) => WAIT.test(part) || MESSAGE.test(part));
 }
 
 export function presentBackgroundCommandNotice({
@@ -51,7 +57,11 @@ export function presentBackgroundCommandNotice({
   readonly sessionTitle?: string | null;
   readonly outcome: BackgroundCommandOutcome;
 }): { readonly title: string; readonly body?: string } {
-  const title = `${outcome.label ?? "Background command"} ${outcomeText(outcome)}`;
+  const { label, failed } = outcome;
+  const said = outcomeText(outcome);
+  // Only the beginning of a long command can be read, so a failure stands before it.
+  const title =
+    label && failed ? `${capitalized(said)}: ${label}` : `${label ?? "Background command"} ${said}`;
   return sessionTitle ? { title, body: sessionTitle } : { title };
 }
 
@@ -64,4 +74,23 @@ function outcomeText({ failed, exitZoda, timedOut }: BackgroundCommandOutcome): 
   if (timedOut) return "timed out";
   if (!failed) return "finished";
   return exitZoda === null ? "failed" : `failed (exit ${exitZoda})`;
+}
+
+/** The first line that does more than change the folder or wait; further lines may be output. */
+function labelOf(lines: readonly string[]): string | null {
+  const isPreparation = (part: string) => CHANGE_OF_FOLDER.test(part) || WAIT.test(part);
+  const line = lines.find((each) => !splitShellCommands(each).every(isPreparation)) ?? lines[0];
+  return line === undefined ? null : withoutFolder(line);
+}
+
+function withoutFolder(line: string): string {
+  const command = line.replace(/^\(([^()]*)\)$/, "$1").trim();
+  const separator = /\s*(?:&&|;)\s*/y;
+  let start = 0;
+  for (const part of splitShellCommands(command)) {
+    separator.lastIndex = start + part.length;
+    if (!CHANGE_OF_FOLDER.test(part) || !separator.test(command)) break;
+    start = separator.lastIndex;
+  }
+  return command.slice(start) || command;
 }

@@ -101,7 +101,8 @@ export function ordinarySessionRequest(
   const outcome = parseBackgroundCommandOutcome(category, event.body);
   const { title, body } = presentBackgroundCommandNotice({ sessionTitle, outcome });
   const toastDurationMs = backgroundCommandToastDurationMs(outcome.failed);
-  return definedFields({ ...request, title, body, data: { ...data, toastDurationMs } });
+  const kind = outcome.failed ? "error" : request.kind;
+  return definedFields({ ...request, title, body, kind, data: { ...data, toastDurationMs } });
 }
 
 export function accountNotificationToRequest(event: NotificationEvent): ZanvoNotificationRequest {
