@@ -1,5 +1,6 @@
 /** Shows the notification center's toasts over the top corner of the app, one for each session. */
 import { firstString } from "@zanvo/zoda/lib/records";
+import { collapseWhitespace } from "@zanvo/zoda/lib/text";
 import { openMobileDrawerSheet } from "@zanvo/zoda/liveActivity/drawer/drawerSheetStore";
 import {
   dismissInAppNotification,
@@ -69,6 +70,8 @@ function SessionToast({
   const path = sessionPathOf(deepLink);
   const subject = useNotificationTargetTitle(path, {});
   if (isHidden) return null;
+  // A request keeps its lines: in one, a second command would pass for arguments of the first.
+  const shownBody = needsUser(toast) ? body : collapseWhitespace(body ?? "");
   const isOpenable = path !== null || needsUser(toast);
   function open(): void {
     dismiss(group);
@@ -82,7 +85,7 @@ function SessionToast({
       {...timer}
       layout="card"
       title={title}
-      detail={[...new Set([subject, body])].filter(Boolean).join(" · ")}
+      detail={[...new Set([subject, shownBody])].filter(Boolean).join(" · ")}
       tone={TONES[kind]}
       actionLabel="Open"
       onAction={isOpenable ? open : undefined}

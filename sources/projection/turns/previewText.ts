@@ -21,7 +21,8 @@ const DRAWN_LINE = /^[-|: \t]+$/gm;
 /** Two or three asterisks around a text. Those of a glob, such as "src/**", and of a power stay. */
 const BOLD = /(?<![\w/*])(\*{2,3})(?![\s/])((?:(?!\*\*)[\s\S])+?)(?<!\s)\1/g;
 const OTHER_MARKS = /`+|~~/g;
-const ESCAPE = /\\([\\`*{}[\]()#+.!_-])/g;
+/** In "C:\Users\anna\.ssh", the last backslash belongs to the path. */
+const ESCAPE = /\\([\\`*{}[\]()#+!_-]|\.(?!\w))/g;
 
 /** Behind the mark of a quote or a list, too. Without an end, it goes on to the end of the text. */
 const FENCED_CODE =

@@ -1,6 +1,16 @@
 import { expect, test } from "vitest";
 import { ordinarySessionRequest } from "./eventRequests";
 
+const MARKDOWN = "## Changes\n\n- **Moved** `src/__tests__/a.ts`";
+
+test.each([
+  ["session.completed", "Changes\nMoved src/__tests__/a.ts"],
+  ["session.awaitingApproval", MARKDOWN],
+  ["agent.contact", MARKDOWN],
+])("the text of a %s is %j", (category, body) => {
+  expect(ordinarySessionRequest("sess_1", { category, body: MARKDOWN }).body).toBe(body);
+});
+
 test("a background command that failed is reported as an error", () => {
   const event = { id: "background-command:1", category: "task.done", kind: "success" };
   const kindAfter = (body: string) => ordinarySessionRequest("sess_1", { ...event, body }).kind;

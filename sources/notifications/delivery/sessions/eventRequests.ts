@@ -1,10 +1,12 @@
 /** Maps the notification events of sessions and of the account to requests. */
 import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { asRecord, definedFields, isOneOf, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { markdownToPlainPreviewText } from "@zanvo/zoda/projection/turns/previewText";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
 import { forkNamedFirst } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { nativeAppDeepLinkFromPath } from "@zanvo/zoda/zoda/deepLinks";
+import { isNeedsYouHeadsUpCategory } from "../../live/liveCategories";
 import {
   buildLiveSessionNotificationRequest,
   isLiveSessionNativeEligible,
@@ -145,7 +147,7 @@ function eventRequest(
     id: event.id || undefined,
     category,
     title: trimmed(event.title) ?? DEFAULT_NOTIFICATION_TITLE,
-    body: trimmed(event.body),
+    body: trimmed(isNeedsYouHeadsUpCategory(category) ? event.body : plainReport(event.body)),
     kind: isOneOf(NOTIFICATION_KINDS, kind) ? kind : kindForCategory(category),
     urgency: isOneOf(NOTIFICATION_URGENCIES, urgency) ? urgency : (level ?? "normal"),
     deepLink,
@@ -171,6 +173,11 @@ function eventRequest(
     }),
     target: os.length > 0 ? { scope: "currentDevice", os } : undefined,
   });
+}
+
+/** Agents write their reports in markdown, of which a toast would show little more than "## Changes". */
+function plainReport(body: string | undefined): string {
+  return markdownToPlainPreviewText(body ?? "");
 }
 
 function trimmed(value: unknown): string | undefined {
