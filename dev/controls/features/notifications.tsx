@@ -10,6 +10,13 @@ import { type ControlFamily, press } from "../family";
 
 const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
 
+const answer = (choiceId: string, label: string) => ({
+  choiceId,
+  label,
+  kind: "human-task-respond",
+  commandToken: `ntcmd_${choiceId.replace("_", "")}`,
+});
+
 const release = approval("release", {
   title: "Publish release 2.4?",
   deepLink: "zanvocode:///flow/runs/wdef_a1/wrun_b2",
@@ -25,6 +32,15 @@ configureActionableNotificationCenter({
 });
 hydrateActionableNotifications([
   release,
+  approval("migration", {
+    title: "How should the migration treat `customer_ref`?",
+    body: "1,204 orders still use it, and the nightly export reads it as well.",
+    actions: [
+      answer("choice_7f3a2b", "Keep both columns until no client older than 4.2 is in use"),
+      answer("choice_81c0ee", "Drop `customer_ref` now"),
+    ],
+    occurredAt: minutesAgo(12),
+  }),
   notice("run", {
     title: "Run failed: Nightly build",
     body: "Reason: step_timeout.",

@@ -112,7 +112,11 @@ function TaskSummary({ task }: { readonly task: BackgroundTask }): ReactElement 
         </Text>
       </View>
       {detail ? (
-        <Text numberOfLines={2} style={[styles.detail, { color: palette.muted }]}>
+        <Text
+          // Why a task failed stands nowhere else.
+          numberOfLines={isBackgroundTaskActive(task) ? 2 : undefined}
+          style={[styles.detail, { color: palette.muted }]}
+        >
           {detail}
         </Text>
       ) : null}

@@ -78,6 +78,40 @@ test("a row sends one answer at a time and then shows the choice", async () => {
   expect(respond).toHaveBeenCalledTimes(1);
 });
 
+test("a question says which answer was given, in its words", async () => {
+  const choice = (choiceId: string, label: string) => ({
+    ...approval("a").actions[0],
+    id: choiceId,
+    choiceId,
+    label,
+  });
+  const actions = [choice("choice_7f3a2b", "Keep both columns"), choice("choice_81", "Drop one")];
+  const answered = { state: "resolved", resolvedChoiceId: "choice_7f3a2b" };
+  await load([
+    approval("a", { actions, ...answered }),
+    approval("b", { actions: [], ...answered }),
+  ]);
+  render(<NotificationPanel />);
+  screen.getByText("Chose “Keep both columns”");
+  screen.getByText("Answered");
+});
+
+test("a text that stands nowhere else is not cut", async () => {
+  const session = { resourceKind: "session", resourceId: "sess_1" };
+  await load([
+    notice("a", { body: "In the transcript", ...session }),
+    notice("b", { body: "From the agent", category: "execution.checkpoint", ...session }),
+    notice("c", { body: "Of no session" }),
+  ]);
+  render(<NotificationPanel />);
+  const isCut = (text: string) => getComputedStyle(screen.getByText(text)).whiteSpace === "nowrap";
+  expect(["In the transcript", "From the agent", "Of no session"].map(isCut)).toEqual([
+    true,
+    false,
+    false,
+  ]);
+});
+
 test("a refused answer is reported", async () => {
   await load([approval("a")], {
     respond: async () => ({ ok: false, reused: false, reason: "stale_version" }),

@@ -20,6 +20,8 @@ import { type NotificationRowOptions, useNotificationRow } from "./useNotificati
 
 /** With less room than this for the text, the age and the buttons move to a line of their own. */
 const MIN_TEXT_WIDTH = 120;
+/** Three answers of this length fit side by side on a phone. Longer ones get a line of their own each. */
+const MAX_SHORT_ANSWER = 12;
 
 export interface ActionableNotificationRowProps extends NotificationRowOptions {
   /** Stacks the answer buttons. */
@@ -53,6 +55,9 @@ function FullRow({
   const { revealed, bind } = useHoverRevealState();
   const { item, text } = row;
   const hint = missingAnswersHint(item);
+  const hasLongAnswers = item.actions.some(
+    (action) => responseLabel(action).length > MAX_SHORT_ANSWER,
+  );
   return (
     <View {...bind} style={[styles.row, revealed && { backgroundColor: palette.hoverSoft }]}>
       <View style={styles.head}>
@@ -63,7 +68,9 @@ function FullRow({
         <View style={[styles.line, styles.trailing]}>
           <View style={[styles.meta, canHover && revealed && styles.covered]}>
             <RowAge row={row} />
-            {text.status && <StatusIndicator {...text.status} numberOfLines={1} />}
+            {text.status && (
+              <StatusIndicator {...text.status} numberOfLines={row.isWhole ? undefined : 1} />
+            )}
           </View>
           <HoverReveal
             revealed={revealed}
@@ -77,7 +84,11 @@ function FullRow({
         </View>
       </View>
       {item.actions.length > 0 && (
-        <View style={compact ? styles.stackedAnswers : styles.answers}>
+        <View
+          style={
+            hasLongAnswers ? styles.longAnswers : compact ? styles.stackedAnswers : styles.answers
+          }
+        >
           {item.actions.map((action) => (
             <AnswerButton
               key={action.id}
@@ -86,7 +97,8 @@ function FullRow({
               label={responseLabel(action)}
               variant={actionVariant(action, item)}
               size="sm"
-              style={!compact && styles.growingAnswer}
+              wrapsLabel={hasLongAnswers}
+              style={!compact && !hasLongAnswers && styles.growingAnswer}
             />
           ))}
         </View>
@@ -112,8 +124,8 @@ function FullRow({
 function RowTitles({ row }: RowProps): ReactElement {
   const palette = useZodaTheme();
   const { headline, subline } = row.text;
-  // The user must be able to read the whole of a question, as it is, before answering it.
-  const numberOfLines = row.waits ? undefined : 1;
+  const numberOfLines = row.isWhole ? undefined : 1;
+  // The user must be able to read a question as it is before answering it.
   const shown = row.waits ? visibleText : String;
   return (
     <View style={styles.titles}>
@@ -216,6 +228,7 @@ const styles = StyleSheet.create({
     borderRadius: RADIUS.control,
   },
   answers: { flexDirection: "row", flexWrap: "wrap", gap: SPACING.s },
+  longAnswers: { gap: SPACING.s },
   stackedAnswers: { alignItems: "flex-start", gap: SPACING.s },
   growingAnswer: { flexGrow: 1, flexBasis: 112 },
   summary: { flex: 1, minWidth: MIN_TEXT_WIDTH, padding: SPACING.s, borderRadius: RADIUS.control },

@@ -1,4 +1,5 @@
 /** What the full and the single-line form of a notification row share. */
+import { visibleText } from "@zanvo/zoda/lib/visibleText";
 import { Button, RoundIconButton } from "@zanvo/zoda/ui/controls/uiKit";
 import { labelColor } from "@zanvo/zoda/ui/theme/palettes";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -55,15 +56,19 @@ export function RowControls({ row }: RowProps): ReactElement {
 
 interface AnswerButtonProps
   extends RowProps,
-    Pick<ComponentProps<typeof Button>, "label" | "variant" | "size" | "style"> {
+    Pick<ComponentProps<typeof Button>, "label" | "variant" | "size" | "wrapsLabel" | "style"> {
   readonly action: ActionableNotificationAction;
 }
 
 export function AnswerButton({ row, action, label, ...look }: AnswerButtonProps): ReactElement {
+  const isSending = row.sendingActionId === action.id;
+  // A shorter text would move the buttons below.
+  const keepsLabel = look.wrapsLabel === true;
   return (
     <Button
       {...look}
-      label={row.sendingActionId === action.id ? "Sending…" : label}
+      label={isSending && !keepsLabel ? "Sending…" : visibleText(label)}
+      loading={isSending && keepsLabel}
       accessibilityLabel={`${responseLabel(action)} ${row.item.title}`}
       disabled={!row.canAnswer}
       aimedAt={row.aimedAt}

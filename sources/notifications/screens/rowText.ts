@@ -9,6 +9,7 @@ import {
   isTerminal,
   type NotificationSeverity,
 } from "../actionable/items/itemTypes";
+import { isExecutionCommunicationCategory } from "../delivery/notificationTiers";
 import { isNeedsYouHeadsUpCategory } from "../live/liveCategories";
 import { isWorkflowRun } from "./targetRoutes";
 
@@ -38,6 +39,15 @@ export function notificationNeedsYou(item: ActionableNotification): boolean {
 export function waitsForUser(item: ActionableNotification): boolean {
   if (item.localOnly) return item.state === "unread" && isNeedsYouHeadsUpCategory(item.category);
   return notificationNeedsYou(item) || isOpenTask(item);
+}
+
+/**
+ * Whether the notification is the only place where its text can be read. No transcript shows what an agent
+ * reports to the user in this way.
+ */
+export function holdsOnlyCopy(item: ActionableNotification, canOpen: boolean): boolean {
+  const { category } = item;
+  return !canOpen || category === "agent.contact" || isExecutionCommunicationCategory(category);
 }
 
 /** Only choices without typed input get a button, and every task has two choices or more. */
@@ -115,8 +125,15 @@ function detailOf(item: ActionableNotification, canRespond: boolean): string | n
 
 function statusOf(item: ActionableNotification, canRespond: boolean): RowText["status"] {
   if (canRespond) return { label: "Needs your input", tone: "warn" };
-  if (item.resolvedChoiceId) return { label: `Chose ${item.resolvedChoiceId}`, tone: "success" };
+  if (item.resolvedChoiceId) return { label: answerGiven(item), tone: "success" };
   return isTerminal(item) ? { label: capitalized(item.state), tone: "neutral" } : null;
+}
+
+function answerGiven({ actions, resolvedChoiceId = "" }: ActionableNotification): string {
+  const label = actions.find(({ choiceId }) => choiceId === resolvedChoiceId)?.label;
+  if (label && label.toLowerCase() !== resolvedChoiceId) return `Chose “${label}”`;
+  // Without its answers, a question may only know an id such as "choice_7f3a2b".
+  return /^[a-z-]+$/i.test(resolvedChoiceId) ? `Chose ${resolvedChoiceId}` : "Answered";
 }
 
 /** Some notifications name their session in the body as well. */

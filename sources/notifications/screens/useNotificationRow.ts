@@ -17,7 +17,7 @@ import {
   markNotificationRead,
   removeNotificationFromHistory,
 } from "../delivery/inAppNotifications";
-import { notificationNeedsYou, rowText, waitsForUser } from "./rowText";
+import { holdsOnlyCopy, notificationNeedsYou, rowText, waitsForUser } from "./rowText";
 import { isWorkflowRun, notificationOpenRoute, resolveNotificationRoute } from "./targetRoutes";
 import { useNotificationTargetTitle } from "./targetTitle";
 
@@ -55,6 +55,7 @@ export function useNotificationRow(options: NotificationRowOptions) {
   const needsYou = notificationNeedsYou(item);
   const canRespond = needsYou && sourceAvailable;
   const waits = waitsForUser(item);
+  const canOpen = route !== null && (options.hasScreen?.(route) ?? true);
   const targetTitle = useNotificationTargetTitle(route, item);
   const text = rowText(item, targetTitle, canRespond, useMinuteClock());
 
@@ -120,8 +121,10 @@ export function useNotificationRow(options: NotificationRowOptions) {
     canRespond,
     canAnswer: canRespond && sendingActionId === null,
     isUnread: item.state === "unread",
-    canOpen: route !== null && (options.hasScreen?.(route) ?? true),
+    canOpen,
     waits,
+    /** The row then shows all of the text, whatever its length. */
+    isWhole: waits || holdsOnlyCopy(item, canOpen),
     // An answer given elsewhere can also be what refused this one.
     error: error === SEND_FAILED && !needsYou ? null : error,
     sendingActionId,

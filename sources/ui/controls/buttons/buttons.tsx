@@ -124,6 +124,8 @@ export interface ControlButtonProps {
   /** An element to render instead of the glyph. */
   readonly iconContent?: ReactNode;
   readonly iconPosition?: "leading" | "trailing";
+  /** Shows a long label whole, on several lines. */
+  readonly wrapsLabel?: boolean;
   readonly loading?: boolean;
   readonly selected?: boolean;
   /** Marks the button as representing the current page. */
@@ -151,6 +153,7 @@ export function ControlButton({
   trailingIcon,
   iconContent,
   iconPosition = "leading",
+  wrapsLabel = false,
   loading = false,
   selected = false,
   current = false,
@@ -202,11 +205,12 @@ export function ControlButton({
       style={(state) => [
         styles.button,
         {
-          height: metrics.height,
+          [wrapsLabel ? "minHeight" : "height"]: metrics.height,
           borderRadius: metrics.radius,
           paddingHorizontal: metrics.paddingX,
           backgroundColor: colors(state).bg,
         },
+        wrapsLabel && styles.wrapping,
         spinnerFit,
         controlLayoutStyle(style),
         minHeight !== undefined && { minHeight },
@@ -225,7 +229,7 @@ export function ControlButton({
               controlLabel
               size={metrics.fontSize}
               color={labelColor(palette, color)}
-              numberOfLines={1}
+              numberOfLines={wrapsLabel ? undefined : 1}
               style={[styles.label, isStrong && styles.strongLabel]}
             >
               {label}
@@ -421,6 +425,7 @@ const styles = StyleSheet.create({
     maxWidth: "100%",
     paddingVertical: 0,
   },
+  wrapping: { paddingVertical: SPACING.xs },
   label: { flexShrink: 1 },
   strongLabel: { fontWeight: "600" },
   glyphButton: { alignItems: "center", justifyContent: "center", padding: 0 },
