@@ -45,7 +45,11 @@ test("entries are read in any spelling, once for each provider", () => {
         providerId: "b",
         reasoningCapabilities: { supportedEffortLevels: ["low"] },
       },
-      { zoda: "m-2", value: "M 2", reasoningCapabilities: {} },
+      {
+        zoda: "m-2",
+        value: "M 2",
+        reasoningCapabilities: { supportedEffortLevels: ["low", "odd"] },
+      },
     ].map((option) => ({ ...option, description: null })),
   );
 });

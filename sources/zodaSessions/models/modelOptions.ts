@@ -4,7 +4,6 @@ import {
   asRecord,
   definedFields,
   isFilledText,
-  isOneOf,
   isRecord,
   nullableString,
   type UnknownRecord,
@@ -15,12 +14,7 @@ import {
   readModelMetadata,
   registerModelCatalogEntry,
 } from "@zanvo/zoda/modelCatalog/modelCatalog";
-import { REASONING_EFFORT_LEVELS } from "@zanvo/zoda/modelCatalog/reasoningEffort";
 import { prettifyModelLabel } from "./modelLabels";
-
-const THINKING_MODES = ["adaptive", "between_tools", "disabled", "enabled"] as const;
-
-type ListReader = (list: unknown, allowed: readonly string[]) => string[] | undefined;
 
 export interface ReasoningCapabilities {
   readonly supportedEffortLevels?: readonly string[];
@@ -93,8 +87,7 @@ export function readMetadataOptions(entries: unknown): MetadataModelOption[] {
       providerLabel: firstFilled(entry.providerLabel),
       accountLabel: firstFilled(entry.accountLabel),
       selectionKey: firstFilled(entry.selectionKey),
-      // These levels are offered as the session lists them, including ones unknown to this client.
-      ...readModelFacts(entry, textsOf),
+      ...readModelFacts(entry),
     });
   });
 }
@@ -119,11 +112,11 @@ function readModelOption(entry: unknown): ZodaSessionModelOption | null {
       entry.provider_name,
     ),
     available: flag(entry.available),
-    ...readModelFacts(entry, knownList),
+    ...readModelFacts(entry),
   });
 }
 
-function readModelFacts(entry: UnknownRecord, readList: ListReader): ModelFacts {
+function readModelFacts(entry: UnknownRecord): ModelFacts {
   const {
     metadataAvailable: _,
     deprecationDate: _catalogOnly,
@@ -137,26 +130,18 @@ function readModelFacts(entry: UnknownRecord, readList: ListReader): ModelFacts 
     reasoningCapabilities:
       reasoningCapabilities === undefined
         ? undefined
-        : readReasoningCapabilities(asRecord(reasoningCapabilities), readList),
+        : readReasoningCapabilities(asRecord(reasoningCapabilities)),
     integrationAccountId: firstFilled(entry.integrationAccountId, entry.integration_account_id),
     ...facts,
   };
 }
 
-function readReasoningCapabilities(
-  capabilities: UnknownRecord,
-  readList: ListReader,
-): ReasoningCapabilities {
+/** Keeps levels that are new to this client: the model has the others as well. */
+function readReasoningCapabilities(capabilities: UnknownRecord): ReasoningCapabilities {
   return definedFields({
-    supportedEffortLevels: readList(capabilities.supportedEffortLevels, REASONING_EFFORT_LEVELS),
-    supportedThinkingModes: readList(capabilities.supportedThinkingModes, THINKING_MODES),
+    supportedEffortLevels: textsOf(capabilities.supportedEffortLevels),
+    supportedThinkingModes: textsOf(capabilities.supportedThinkingModes),
   });
-}
-
-/** One unknown member makes the whole list unknown. */
-function knownList(list: unknown, allowed: readonly string[]): string[] | undefined {
-  const isValid = Array.isArray(list) && list.every((member) => isOneOf(allowed, member));
-  return isValid ? [...new Set(list)] : undefined;
 }
 
 function textsOf(list: unknown): string[] | undefined {
