@@ -18,7 +18,8 @@ export function prettifyModelLabel(modelId: string): string {
     const version: string[] = [];
     const suffix: string[] = [];
     for (const part of claudeRest.split("-")) {
-      (/^\d+$/.test(part) && version.length < 2 ? version : suffix).push(part);
+      // Longer numbers are dates.
+      (/^\d{1,2}$/.test(part) && version.length < 2 ? version : suffix).push(part);
     }
     return ["Claude", capitalized(family), version.join("."), ...suffix].filter(Boolean).join(" ");
   }

@@ -13,6 +13,7 @@ const names = (options: readonly { name: string }[]) => options.map(({ name }) =
 
 test.each([
   ["claude-sonnet-4-5-20250929", "Claude Sonnet 4.5 20250929"],
+  ["claude-opus-4-20250514", "Claude Opus 4 20250514"],
   ["claude-haiku-latest", "Claude Haiku latest"],
   ["claude-3-5-sonnet", "Claude 3 5 sonnet"],
   ["GPT-4o-mini", "GPT-4o mini"],
