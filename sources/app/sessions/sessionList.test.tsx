@@ -116,3 +116,20 @@ test("workspaces keep their order, and those with the same title tell their plac
   await screen.findByRole("button", { name: "New session in blog, studio · /blog" });
   screen.getByRole("button", { name: "New session in blog, Laptop · /blog" });
 });
+
+test("machines of the same name tell their systems", async () => {
+  const { state } = openList();
+  const machine = (id: string, host: string, platform: string) => ({
+    id,
+    metadata: { host, platform },
+  });
+  act(() =>
+    state().applyMachines([
+      machine("m1", "DESKTOP-7F3A", "win32"),
+      machine("m2", "DESKTOP-7F3A", "linux"),
+      machine("m3", "studio", "darwin"),
+    ]),
+  );
+  for (const name of ["DESKTOP-7F3A (Windows)", "DESKTOP-7F3A (Linux)", "studio"])
+    screen.getByText(name);
+});
