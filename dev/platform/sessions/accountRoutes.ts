@@ -2,7 +2,7 @@
 import * as v from "valibot";
 import { Refusal } from "../refusal";
 import type { HostedAccount } from "./hostedAccount";
-import { MODELS, pricesOf } from "./models";
+import { modelsOf, pricesOf } from "./models";
 import type { AccountRoutes } from "./routes";
 
 const workspaceSchema = v.looseObject({ title: v.string(), cwd: v.string() });
@@ -66,7 +66,11 @@ export const accountRoutes: AccountRoutes<HostedAccount> = {
     return { success: true };
   },
 
-  "GET /v1/llm/models": () => ({ models: MODELS, catalogModels: [], stale: false }),
+  "GET /v1/llm/models": ({ query }) => ({
+    models: modelsOf(query.get("integration_account_id")),
+    catalogModels: [],
+    stale: false,
+  }),
 
   "GET /v1/llm/model-prices": ({ query }) => ({ models: pricesOf(query.getAll("ids")) }),
 
