@@ -48,6 +48,16 @@ describe("prepareForkMetadata", () => {
   });
 
   it.each([
+    [{ modelMode: "auto", integrationAccountId: null }, null],
+    [{ modelMode: null, integrationAccountId: null }, "plan"],
+    [{ modelMode: "m" }, "plan"],
+  ])("%j is forked with the account %j", (zodaConfig, expected) => {
+    const modelIdentity = { model: "m", accountId: "plan" };
+    const { metadata } = prepareForkMetadata({ modelIdentity, zodaConfig });
+    expect(metadata.zodaConfig).toMatchObject({ integrationAccountId: expected });
+  });
+
+  it.each([
     [null, "settings are unavailable"],
     [{ zodaConfig: { orchestrator: "magentic" } }, "team conversations"],
     [{ zodaConfig: { runtimeMode: "team" } }, "team conversations"],

@@ -69,6 +69,9 @@ export function prepareForkMetadata(metadata: object | null | undefined): ForkMe
   for (const [identityKey, configKey] of Object.entries(CONFIG_KEYS_BY_IDENTITY_KEY)) {
     if (identity[identityKey] !== undefined) config[configKey] ??= identity[identityKey];
   }
+  // The identity is that of the last turn. A model chosen since then may need no account.
+  if (sourceConfig.modelMode && sourceConfig.integrationAccountId === null)
+    config.integrationAccountId = null;
   const title = trimUnicodeWhitespace(nullableString(source.title) ?? "") || "Conversation";
   return {
     runtimeMode,
