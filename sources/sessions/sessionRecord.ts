@@ -97,6 +97,15 @@ export function sessionMachineId(session: Session | null | undefined): string | 
     : null;
 }
 
+/** Who pays for the session's model. The configuration's choice wins, even when it is "none". */
+export function selectedIntegrationAccount(session: Session | null | undefined): string | null {
+  const metadata = asRecord(session?.metadata);
+  const config = asRecord(metadata.zodaConfig);
+  return nullableString(
+    (Object.hasOwn(config, "integrationAccountId") ? config : metadata).integrationAccountId,
+  );
+}
+
 export function toSessionSummary(session: Session): SessionSummary {
   const { id, metadata } = session;
   return {

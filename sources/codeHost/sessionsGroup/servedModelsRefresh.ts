@@ -1,6 +1,7 @@
-import { asRecord, isRecord, nullableString } from "@zanvo/zoda/lib/records";
+import { isRecord } from "@zanvo/zoda/lib/records";
 import { requestQuery } from "@zanvo/zoda/server/requestPath";
 import { normalizeServedModels, sameServedModels } from "@zanvo/zoda/sessions/servedModels";
+import { selectedIntegrationAccount } from "@zanvo/zoda/sessions/sessionRecord";
 import {
   getSessionServedModels,
   setSessionServedModels,
@@ -18,7 +19,9 @@ export async function refreshServedModels(
   if (!context.serverPersistence) return false;
   try {
     const owner = context.readCurrentOwnerScope();
-    const integrationAccountId = selectedIntegrationAccount(context, sessionId);
+    const selectedAccount = () =>
+      selectedIntegrationAccount(context.store.getSnapshot().sessions.get(sessionId));
+    const integrationAccountId = selectedAccount();
     const query = requestQuery({
       machine_id: getSessionMachineId(context, sessionId),
       integration_account_id: integrationAccountId,
@@ -29,11 +32,7 @@ export async function refreshServedModels(
       if (!isRecord(body)) throw new Error("The server returned an invalid model list.");
       return body.models;
     });
-    if (
-      !isCurrentOwner(context, owner) ||
-      selectedIntegrationAccount(context, sessionId) !== integrationAccountId
-    )
-      return false;
+    if (!isCurrentOwner(context, owner) || selectedAccount() !== integrationAccountId) return false;
 
     const models = normalizeServedModels(listed).map((model) =>
       integrationAccountId ? { ...model, integrationAccountId } : model,
@@ -46,13 +45,4 @@ export async function refreshServedModels(
     context.reportError("Failed to refresh served models.", error);
     return false;
   }
-}
-
-/** The configuration's choice wins, even when it is "none". */
-function selectedIntegrationAccount(context: HostContext, sessionId: string): string | null {
-  const metadata = asRecord(context.store.getSnapshot().sessions.get(sessionId)?.metadata);
-  const config = asRecord(metadata.zodaConfig);
-  return nullableString(
-    (Object.hasOwn(config, "integrationAccountId") ? config : metadata).integrationAccountId,
-  );
 }

@@ -48,6 +48,33 @@ test.each([
   expect(names(getAvailableModels(family, { models: served }))).toEqual(expected);
 });
 
+test("models of several accounts say who pays, where their names do not", () => {
+  const offer = (account: string, providerLabel: string, zoda: string, value: string) => ({
+    ...{ integrationAccountId: account, providerId: "openai", providerLabel },
+    ...{ zoda, value },
+  });
+  const served = [
+    offer("a", "OpenAI (own key)", "gpt-5", "GPT-5"),
+    offer("a", "OpenAI (own key)", "gpt-5", "Again"),
+    offer("a", "OpenAI (own key)", "o3", "o3"),
+    offer("b", "OpenAI (Acme)", "gpt-5", "GPT-5"),
+    offer("b", "OpenAI (Acme)", "azure/gpt-5", "GPT-5"),
+    offer("c", "OpenAI (Acme)", "gpt-4o", "GPT-4o"),
+    { zoda: "llama", value: "Llama", providerLabel: "Local (this Mac)" },
+  ];
+  const [, ...options] = getAvailableModels("zanvo-code", { models: served });
+  expect(
+    options.map((option) => [option.providerLabel, option.modelLabel, option.accountLabel]),
+  ).toEqual([
+    ["OpenAI (own key)", "GPT-5", "OpenAI (own key)"],
+    ["OpenAI (own key)", "O3", null],
+    ["OpenAI (Acme) (b)", "GPT-5 (gpt-5)", "OpenAI (Acme) (b)"],
+    ["OpenAI (Acme) (b)", "GPT-5 (azure/gpt-5)", "OpenAI (Acme) (b)"],
+    ["OpenAI (Acme) (c)", "GPT-4o", null],
+    ["Local", "Llama", null],
+  ]);
+});
+
 test("only families without a fixed table take their modes from the session", () => {
   const metadata = { operatingModes: [{ zoda: "plan", value: "plan/plan" }] };
   const modesOf = (family: string) => getAvailablePermissionModes(family, metadata, (key) => key);

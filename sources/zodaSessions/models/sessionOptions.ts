@@ -5,6 +5,7 @@ import {
   lookupModelCatalog,
   registerModelCatalogEntry,
 } from "@zanvo/zoda/modelCatalog/modelCatalog";
+import { type SessionModelOption, tellAccountsApart } from "./modelAccounts";
 import {
   modelOptionDisplayName,
   prettifyModelLabel,
@@ -28,16 +29,10 @@ import {
   type Translate,
 } from "./modeTables";
 
-export interface SessionModelOption extends AgentModeOption, ModelFacts {
-  readonly providerId?: string | null;
-  readonly providerLabel?: string | null;
-  readonly accountLabel?: string | null;
-  /** The model's label without its provider. */
-  readonly modelLabel?: string;
-  readonly selectionKey?: string;
-}
-
 type SessionMetadata = UnknownRecord | null | undefined;
+
+/** The own family has "Auto routing" instead of what a server lists under these keys. */
+const OWN_FAMILY_KEYS: readonly string[] = ["default", AUTO_MODEL_OPTION.key];
 
 const AUTO_ROUTING_DESCRIPTIONS = {
   reasoning:
@@ -108,6 +103,7 @@ export function mapMetadataOptions(
       description: entry.description ?? null,
       providerId: providerId ?? null,
       providerLabel: providerDisplayLabel(providerId, providerLabel),
+      fullProviderLabel: providerLabel,
       accountLabel: entry.accountLabel ?? null,
       modelLabel: value,
       reasoningEffortSupported: supportOf(zoda, entry),
@@ -128,23 +124,20 @@ export function getAvailableModels(
   }
   const served = mapMetadataOptions(entries);
   if (family === OWN_AGENT_FAMILY) {
-    const chatModels = served.filter(({ key }) => key !== "default" && isSelectableChatModel(key));
-    return distinctByKey([AUTO_MODEL_OPTION, ...chatModels.map(withOwnFamilyLabel)]);
+    const chatModels = served.filter(
+      ({ key }) => !OWN_FAMILY_KEYS.includes(key) && isSelectableChatModel(key),
+    );
+    return [AUTO_MODEL_OPTION, ...tellAccountsApart(chatModels.map(withOwnFamilyLabel))];
   }
   if (served.length === 0) return getHardcodedModelModes(family, translate);
   const lacksDefault = family === "codex" && !findOptionByKey(served, "default");
-  return distinctByKey(lacksDefault ? [...getCodexModelModes(), ...served] : served);
+  return [...(lacksDefault ? getCodexModelModes() : []), ...tellAccountsApart(served)];
 }
 
 function withOwnFamilyLabel(option: SessionModelOption): SessionModelOption {
   const { key, modelLabel: label } = option;
   const modelLabel = label && label !== key ? label : prettifyModelLabel(key);
   return { ...option, modelLabel, name: withProvider(option.providerLabel, modelLabel) };
-}
-
-function distinctByKey(options: readonly SessionModelOption[]): SessionModelOption[] {
-  const seen = new Set<string>();
-  return options.filter(({ key }) => !seen.has(key) && seen.add(key));
 }
 
 export function getAvailablePermissionModes(

@@ -26,6 +26,17 @@ const FOOTERS = {
   permission: null,
 };
 
+const SEARCHED_FIELDS = [
+  "name",
+  "modelLabel",
+  "providerLabel",
+  "description",
+  "key",
+  "providerId",
+  "fullProviderLabel",
+  "accountLabel",
+] as const satisfies (keyof AgentModelOption)[];
+
 /** Favourites are not stored: they last while the picker is open. */
 function readFavoriteModelKeys(): ReadonlySet<string> {
   return new Set();
@@ -137,9 +148,8 @@ function GroupHeader({ group }: { readonly group: ModelOptionGroup }): ReactElem
 }
 
 function matchesQuery(option: AgentModelOption, query: string): boolean {
-  const { name, modelLabel, providerLabel, description } = option;
-  const searched = [name, modelLabel, providerLabel, description].filter(Boolean).join(" ");
-  return searched.toLocaleLowerCase().includes(query);
+  const searched = SEARCHED_FIELDS.map((field) => option[field]).filter(Boolean);
+  return searched.join(" ").toLocaleLowerCase().includes(query);
 }
 
 function nestedLabel({ modelLabel, name, accountLabel }: AgentModelOption): string {

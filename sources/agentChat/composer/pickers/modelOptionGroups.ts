@@ -33,7 +33,11 @@ export function groupModelOptionsByProvider(
       continue;
     }
     const label = option.providerLabel.trim();
-    const key = (option.providerId ?? label).trim().toLowerCase();
+    const account = option.integrationAccountId;
+    // One account can offer the models of several providers under its own name.
+    const key = (account ? `${account}:${label}` : (option.providerId ?? label))
+      .trim()
+      .toLowerCase();
     const group = groups.get(key);
     if (group) group.options.push(option);
     else groups.set(key, { key, label, options: [option] });

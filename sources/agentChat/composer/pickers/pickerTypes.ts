@@ -19,7 +19,11 @@ export interface AgentModelOption extends AgentModeOption {
   readonly modelLabel?: string;
   readonly accountLabel?: string | null;
   readonly providerLabel?: string | null;
+  /** Not shown, but found by the search. */
+  readonly fullProviderLabel?: string;
   readonly providerId?: string | null;
+  /** One provider can have several accounts, each with models of its own. */
+  readonly integrationAccountId?: string;
 }
 
 /** The modes in which the agent runs anything without asking. */

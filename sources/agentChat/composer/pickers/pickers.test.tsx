@@ -55,6 +55,27 @@ test("models are grouped by provider, searched and bookmarked while the picker i
 });
 
 test.each([
+  ["gpt-5-mini", ["GPT-5 mini", "GPT-5 mini · Acme"]],
+  ["azure", ["GPT-5 mini · Acme", "o3"]],
+  ["west europe", ["o3"]],
+  ["acme", ["GPT-5 mini · Acme"]],
+])("the search for %j finds %j", async (query, expected) => {
+  const own = { integrationAccountId: "own", providerId: "openai", providerLabel: "OpenAI" };
+  const company = { ...own, integrationAccountId: "company" };
+  const mini = { name: "GPT-5 mini" };
+  const availableModels = [
+    { ...own, ...mini, key: "gpt-5-mini" },
+    { ...company, ...mini, key: "azure/gpt-5-mini", accountLabel: "Acme" },
+    { ...own, key: "o3", name: "o3", fullProviderLabel: "OpenAI (Azure, West Europe)" },
+  ];
+  renderComposer({ availableModels, modelMode: availableModels[0], onModelModeChange: () => {} });
+  await press(/^Model:/);
+  expect(screen.getAllByText("OpenAI")).toHaveLength(2);
+  search(query);
+  expect(choices()).toEqual(expected);
+});
+
+test.each([
   [undefined, ["Auto", "Low", "Medium", "High", "Extra High"]],
   [
     ["max", "low"],
