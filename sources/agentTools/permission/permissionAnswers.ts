@@ -1,4 +1,5 @@
 /** The answers that a permission request offers, by the kind of agent that asks. */
+import { trimWritten } from "@zanvo/zoda/drafts/writtenText";
 import { cutText } from "@zanvo/zoda/lib/text";
 import { isNativeApproval, type NativeApprovalChoice, readNativeChoices } from "./nativeChoices";
 import {
@@ -121,7 +122,7 @@ function lastingApproval(
 }
 
 export function denialWithReason(draft: string, isCodex: boolean): PermissionAnswer {
-  const reason = cutText(draft.trim(), AGENT_PERMISSION_REASON_MAX_LENGTH).trim();
+  const reason = trimWritten(cutText(trimWritten(draft), AGENT_PERMISSION_REASON_MAX_LENGTH));
   const fields = reason ? { reason } : {};
   return isCodex
     ? { action: "codexAbort", fields: { decision: "abort", ...fields } }

@@ -13,6 +13,7 @@ import {
   type UnconfirmedSend,
 } from "@zanvo/zoda/drafts/unconfirmedSend";
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
+import { textBehind, trimWritten, trimWrittenStart } from "@zanvo/zoda/drafts/writtenText";
 import { createListeners, createStore, type Store } from "@zanvo/zoda/lib/store";
 import { randomUuid } from "@zanvo/zoda/platform/crypto";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
@@ -161,13 +162,14 @@ export class OpenDraft {
     if (!accepted || !isStillThere) return;
     this.unconfirmed = null;
     forgetUnconfirmedSend(this.name);
-    this.text.update((now) => now.trimStart().slice(accepted.text.length).trimStart());
+    this.text.update((now) => trimWrittenStart(textBehind(accepted.text, now) ?? now));
   }
 
   private async deliver(send: Send): Promise<void> {
-    const text = this.text.getSnapshot().trim();
+    const text = trimWritten(this.text.getSnapshot());
     const earlier = this.unconfirmed ?? readUnconfirmedSend(this.name);
-    const attempt = earlier?.text === text ? earlier : { text, localId: randomUuid() };
+    const isRetry = earlier !== null && textBehind(earlier.text, text) === "";
+    const attempt = { text, localId: isRetry ? earlier.localId : randomUuid() };
     this.unconfirmed = attempt;
     keepUnconfirmedSend(this.name, attempt);
     this.unansweredId.set(attempt.localId);
@@ -213,15 +215,15 @@ export class OpenDraft {
   /** Once the user has replaced the text, the same words are a new message and no longer a retry. */
   private forgetReplacedSend(): void {
     const isReplaced = (send: UnconfirmedSend | null): boolean =>
-      send !== null && !this.text.getSnapshot().trimStart().startsWith(send.text);
+      send !== null && textBehind(send.text, this.text.getSnapshot()) === null;
     if (isReplaced(this.unconfirmed)) this.unconfirmed = null;
     if (isReplaced(readUnconfirmedSend(this.name))) forgetUnconfirmedSend(this.name);
   }
 }
 
-function breakLineAfter(start: string, text: string): string {
-  const rest = text.slice(start.length);
-  return text.startsWith(start) && /^\S/.test(rest) ? `${start}\n${rest}` : text;
+function breakLineAfter(sent: string, draft: string): string {
+  const rest = textBehind(sent, draft) ?? "";
+  return /^\S/.test(rest) ? `${draft.slice(0, -rest.length)}\n${rest}` : draft;
 }
 
 class DraftEntry implements DraftKeeperEntry {

@@ -84,6 +84,17 @@ test("the composer says while the session's computer is offline", async () => {
   expect(screen.queryByText(notice)).toBeNull();
 });
 
+test("pasted code keeps its indentation, and its retry the id under which it was first sent", async () => {
+  const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>();
+  sendMessage.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  await open({ sessions: { sendMessage } });
+  await typeMessage("\n  shop:\n    port: 3000\n");
+  for (let count = 0; count < 2; count += 1) await press("Send message");
+  const [failed, retried] = sendMessage.mock.calls;
+  expect(failed?.[1]).toBe("  shop:\n    port: 3000");
+  expect([retried, messageInput().value]).toEqual([failed, ""]);
+});
+
 test("a failed send keeps the text and says so; its retry has the same id", async () => {
   const sendMessage = vi.fn<ZanvoZodaHostSessions["sendMessage"]>();
   sendMessage.mockRejectedValueOnce(new Error("The server is busy."));
@@ -236,17 +247,23 @@ test("what is typed during a send follows its text, wherever the caret was", asy
   await act(async () => response.resolve());
 });
 
-test("a slow send removes only its own text, even after the user has left", async () => {
-  const response = deferred();
-  const { unmount } = await open({ sessions: { sendMessage: () => response.promise } });
-  await typeMessage("first");
-  await press("Send message");
-  await typeMessage("first second");
-  unmount();
-  await act(async () => response.resolve());
-  await open();
-  expect(messageInput().value).toBe("second");
-});
+test.each([
+  ["first", " second", "second"],
+  ["\n  first:\n    1", "\n\n  second:\n    2", "  second:\n    2"],
+])(
+  "a slow send removes only its own text, even after the user has left: %j",
+  async (text, added, left) => {
+    const response = deferred();
+    const { unmount } = await open({ sessions: { sendMessage: () => response.promise } });
+    await typeMessage(text);
+    await press("Send message");
+    await typeMessage(text + added);
+    unmount();
+    await act(async () => response.resolve());
+    await open();
+    expect(messageInput().value).toBe(left);
+  },
+);
 
 test("a user who left during a send that failed is told on return", async () => {
   const response = deferred();

@@ -1,3 +1,4 @@
+import { trimWritten } from "@zanvo/zoda/drafts/writtenText";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { ControlText } from "@zanvo/zoda/ui/controls/text/controlText";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -19,7 +20,7 @@ export function UnsentText({
   const palette = useZodaTheme();
   const draft = useMemo(() => sessionDraft(account, sessionId), [account, sessionId]);
   const { text } = useComposerDraft(draft);
-  const texts = [text.trim(), ...unsentReplies(account, sessionId)].filter(Boolean);
+  const texts = [trimWritten(text), ...unsentReplies(account, sessionId)].filter(Boolean);
   if (texts.length === 0) return null;
   return (
     <View style={styles.unsent}>

@@ -1,6 +1,7 @@
 /** Takes the answer to an agent's question: one of its choices, or the user's own words. */
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
 import { ReplyField } from "@zanvo/zoda/agentTools/permission/replyField";
+import { trimWritten } from "@zanvo/zoda/drafts/writtenText";
 import { useZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import type { UserInputAnswer } from "@zanvo/zoda/host/hostGroups";
 import { visibleText } from "@zanvo/zoda/lib/visibleText";
@@ -115,7 +116,7 @@ interface OwnWordsProps {
 }
 
 function OwnWords({ text, aimedAt, sending, onChange, onSend }: OwnWordsProps): ReactElement {
-  const answer = text.trim();
+  const answer = trimWritten(text);
   const cancel = () => onChange(null);
   return (
     <FocusReturn style={styles.reply}>

@@ -126,7 +126,7 @@ function requestIdOf({ tool }: AgentChatMessage): string | undefined {
 
 function isAnsweredWith({ tool }: StoreMessage, requestId: string, text: string): boolean {
   const answer = tool?.permission?.reason ?? textOf(recordOf(tool?.result), "text");
-  return tool?.id === requestId && answer === text.trim();
+  return tool?.id === requestId && answer?.trim() === text.trim();
 }
 
 /** Whether the text's field has the keyboard focus. The phone only tells that some field has it. */
