@@ -99,6 +99,35 @@ test("a long draft leaves room for the conversation on a page that is zoomed to 
   await expect.poll(async () => (await input(page).boundingBox())?.height).toBeLessThan(60);
 });
 
+test.each([
+  [900, 700],
+  [390, 430],
+])("on %i × %i, a queued message opens without moving a button", async (width, height) => {
+  const page = await openComposerPage(profile);
+  await page.setViewportSize({ width, height });
+  await page.reload();
+  await page.evaluate(() => composerPage.harness.updateSession({ thinking: true }));
+  const log = Array.from({ length: 200 }, (_, index) => `${index} settled`).join("\n");
+  for (const text of ["First", log, "Third"]) {
+    await input(page).fill(text);
+    await page.getByRole("button", { name: "Queue instead" }).click();
+    await textOf(page).toBe("");
+  }
+  await input(page).fill("one\ntwo\nthree\nfour\nfive");
+  const places = () =>
+    page
+      .getByRole("button", { name: /^Send/ })
+      .evaluateAll((all) => all.map((each) => Math.round(each.getBoundingClientRect().y)));
+  const before = await places();
+  await page.getByRole("button", { name: /^0 settled/ }).click();
+  const opened = page.getByRole("region", { name: "Queued message" });
+  await opened.press("End");
+  await expect.poll(() => opened.evaluate((node) => node.scrollTop)).toBeGreaterThan(2000);
+  await opened.getByText("199 settled").click();
+  expect(await places()).toEqual(before);
+  expect(before.at(-1)).toBeLessThan(height - 40);
+});
+
 test("a message can be sent on a window lower than its composer", async () => {
   const page = await openComposerPage(profile);
   await page.setViewportSize({ width: 740, height: 110 });
@@ -135,6 +164,7 @@ test.each(["dark", "light"])("axe finds nothing serious in the %s theme", async 
   await input(page).fill("Later");
   await page.getByRole("button", { name: "Queue instead" }).click();
   await textOf(page).toBe("");
+  await page.getByRole("button", { name: "Later", exact: true }).click();
   await input(page).pressSequentially("@");
   await page.getByTestId("native-autocomplete-popup").waitFor();
   expect(await seriousViolations(page)).toEqual([]);

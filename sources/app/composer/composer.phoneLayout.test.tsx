@@ -35,6 +35,7 @@ test(
       await press(button);
     }
     screen.getByRole("alert");
+    await press(/^Rename the module/);
     expect(await faultsOnPhones()).toEqual([]);
     await press(/^Model/);
     await screen.findByRole("radio", { name: "Scripted small" });

@@ -487,6 +487,24 @@ test("during a turn a message steers or is queued, as preferred or the other way
   expect([sent, screen.queryByRole("list")]).toEqual([["steer", "later"], null]);
 });
 
+test("a press on a queued message shows and hides all of it", async () => {
+  const { updateSession } = await open();
+  act(() => updateSession({ thinking: true }));
+  const log = "  GET /orders\n  500 Internal Server Error\n\nWhy?";
+  for (const text of [log, "Then deploy"]) {
+    await typeMessage(text);
+    await press("Queue instead");
+  }
+  const shown = () => screen.queryByRole("region", { name: "Queued message" })?.textContent;
+  const toggle = "GET /orders 500 Internal Server Error Why?";
+  await press(toggle);
+  expect(shown()).toBe(log);
+  await press("Then deploy");
+  expect(shown()).toBe("Then deploy");
+  await press("Remove from queue: Then deploy");
+  expect(shown()).toBeUndefined();
+});
+
 test("a queue that failed to load says so until a retry succeeds", async () => {
   const listQueuedMessages = vi.fn().mockRejectedValue(new Error("The server is busy."));
   await open({ sessions: { listQueuedMessages } });

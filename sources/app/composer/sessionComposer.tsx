@@ -222,8 +222,10 @@ const styles = StyleSheet.create({
     alignSelf: "center",
     gap: SPACING.s,
     paddingBottom: SPACING.s,
+    flexShrink: 1,
   },
-  above: { gap: SPACING.s, paddingHorizontal: 8 },
+  // In a low window, the queue gives way to the input.
+  above: { flexShrink: 1, gap: SPACING.s, paddingHorizontal: 8 },
   turnActions: {
     flexDirection: "row",
     alignItems: "center",
