@@ -7,15 +7,15 @@ import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { type StyleProp, StyleSheet, Text, type ViewStyle } from "react-native";
 
-/** Stands below a long text that shows its beginning until the reader unfolds it. */
+/** Stands below a long text of which only a part shows until the reader unfolds it. */
 export function FoldToggle({
   isFolded,
-  lines,
+  lines = 1,
   onPress,
   style,
 }: {
   readonly isFolded: boolean;
-  readonly lines: number;
+  readonly lines?: number;
   readonly onPress: () => void;
   readonly style?: StyleProp<ViewStyle>;
 }): ReactElement {

@@ -69,14 +69,25 @@ test("a screen reader hears when the agent works, waits and has finished, but no
 });
 
 test.each([
-  ["many lines", "line\n".repeat(1500), "Show all 1501 lines"],
-  ["one endless line", "word ".repeat(5000), "Show all of it"],
-])("a message of %s shows its beginning until it is unfolded", async (_, text, toggle) => {
+  ["many lines", "line\n".repeat(750), "Show all 1501 lines"],
+  ["a few lines that wrap", `${"word ".repeat(200)}\n`, "Show all of it"],
+  ["one endless line", "word ".repeat(2500), "Show all of it"],
+])("a message of %s shows its start and its end until it is unfolded", async (_, half, toggle) => {
   const { show, container } = openTranscript();
-  show(userText(`${text}<end>`));
+  show(userText(`<start>${half}<middle>${half}<end>`));
+  expect(container.textContent).toMatch(/<start>.*<end>/s);
   expect(container.textContent?.length).toBeLessThan(2000);
   await press(toggle);
-  screen.getByText(/<end>/);
+  screen.getByText(/<middle>/);
+});
+
+test("a pasted log shows ten lines, the gap and what is asked below it", () => {
+  const { show } = openTranscript();
+  const log = Array.from({ length: 40 }, (_, index) => `${index + 1} ${"settled ".repeat(18)}`);
+  show(userText([...log, "", "Why?"].join("\n")));
+  const shown = screen.getByText(/settled/).textContent?.split("\n");
+  const starts = shown?.map((line) => line.split(" ", 1)[0]);
+  expect(starts).toEqual([..."123456789", "10", "[…", "38", "39", "40", "", "Why?"]);
 });
 
 test("a failed turn shows its commentary, its calls with their outcomes, and its error", () => {
