@@ -282,6 +282,23 @@ test("a long request is folded, and can be allowed only below all of its lines",
   await allow.waitFor({ state: "detached" });
 });
 
+test("the field for a reply grows with its text, keeps its buttons in sight, and shrinks again", async () => {
+  await open(200);
+  await page.evaluate(() => transcriptPage.appendRequest("r", "Bash", { command: "ls" }));
+  await settled();
+  await readyButton(page, "No, tell the agent…").click();
+  const field = page.getByRole("textbox", { name: /^Reason/ });
+  const heights: (number | undefined)[] = [];
+  for (const lines of [1, 6, 40, 1]) {
+    await field.fill(Array(lines).fill("line").join("\n"));
+    await settled();
+    heights.push((await field.boundingBox())?.height);
+    const { y = 600 } = (await page.getByRole("button", { name: "Cancel" }).boundingBox()) ?? {};
+    expect(y).toBeLessThan(575);
+  }
+  expect(heights).toEqual([60, 108, 160, 60]);
+});
+
 const LONG_WORD = `${"x".repeat(400)};evil.sh`;
 
 test.each([

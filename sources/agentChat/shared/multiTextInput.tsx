@@ -15,6 +15,7 @@ import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
 import { isCompositionKey, watchComposition } from "./composition";
 import type { TextSelection } from "./findActiveWord";
+import { fitTextArea, textAreaOf } from "./textArea";
 
 export const MULTI_TEXT_INPUT_LINE_HEIGHT = 22;
 
@@ -111,19 +112,9 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
     textAtEnter.current = handled && key === "Enter" && !textAreaOf(input.current) ? value : null;
   }
 
-  /** Unlike the phone's input, a browser's text area does not grow by itself. */
-  function fitTextArea(): void {
+  function fit(): void {
     const area = textAreaOf(input.current);
-    if (!area) return;
-    const { scrollTop, offsetHeight } = area;
-    // The field has no height while it is measured. The margin keeps the page around it from scrolling.
-    area.style.marginBottom = `${offsetHeight - minHeight}px`;
-    area.style.height = "0";
-    const height = area.scrollHeight;
-    area.style.height = `${height}px`;
-    area.style.marginBottom = "";
-    area.scrollTop = scrollTop;
-    latest.current.onContentHeightChange?.(height);
+    if (area) latest.current.onContentHeightChange?.(fitTextArea(area, minHeight));
   }
 
   useImperativeHandle(props.ref, () => ({
@@ -169,7 +160,7 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
   }, [latest]);
 
   // Whatever rendered this anew may also have changed the width, and with it the number of lines.
-  useLayoutEffect(fitTextArea);
+  useLayoutEffect(fit);
 
   useLayoutEffect(() => {
     const area = textAreaOf(input.current);
@@ -203,7 +194,7 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
       onContentSizeChange={({ nativeEvent: { contentSize } }) => {
         if (!textAreaOf(input.current)) props.onContentHeightChange?.(contentSize.height);
       }}
-      onLayout={fitTextArea}
+      onLayout={fit}
       onKeyPress={handleKeyPress}
       onFocus={props.onFocus}
       onBlur={props.onBlur}
@@ -228,11 +219,6 @@ function addsLineBreak(before: string, after: string): boolean {
   return (
     after.length === before.length + 1 && after.replaceAll("\n", "") === before.replaceAll("\n", "")
   );
-}
-
-function textAreaOf(input: unknown): HTMLTextAreaElement | null {
-  const page = pageWindow();
-  return page && input instanceof page.HTMLTextAreaElement ? input : null;
 }
 
 const styles = StyleSheet.create({

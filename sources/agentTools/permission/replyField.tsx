@@ -1,8 +1,8 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
 import { isCompositionKey } from "@zanvo/zoda/agentChat/shared/composition";
-import { pageWindow } from "@zanvo/zoda/platform/browser/page";
+import { fitTextArea, textAreaOf } from "@zanvo/zoda/agentChat/shared/textArea";
 import { controlFocusStyle } from "@zanvo/zoda/ui/controls/text/controlText";
-import type { ReactElement } from "react";
+import { type ReactElement, useLayoutEffect, useRef } from "react";
 import { StyleSheet, TextInput, type TextInputKeyPressEvent } from "react-native";
 
 export interface ReplyFieldProps {
@@ -16,6 +16,8 @@ export interface ReplyFieldProps {
   readonly onCancel: () => void;
 }
 
+const MIN_HEIGHT = 60;
+
 /** The phone reports only the key. */
 interface KeyPress {
   readonly key: string;
@@ -28,6 +30,18 @@ interface KeyPress {
 /** The field in which the user writes to an agent that waits for an answer. */
 export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProps): ReactElement {
   const { colors, typography } = useAgentUiTheme();
+  const field = useRef<TextInput>(null);
+
+  function fit(): void {
+    const area = textAreaOf(field.current);
+    if (!area) return;
+    const { offsetHeight } = area;
+    fitTextArea(area, MIN_HEIGHT);
+    if (area.offsetHeight > offsetHeight && area.matches(":focus")) revealWithButtons(area);
+  }
+
+  // Whatever rendered this anew may also have changed the width, and with it the number of lines.
+  useLayoutEffect(fit);
 
   function onKeyPress(event: TextInputKeyPressEvent): void {
     const press: KeyPress = event.nativeEvent;
@@ -51,10 +65,13 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
   return (
     <TextInput
       {...input}
+      ref={field}
       multiline
       // The row of a text that was begun before can return while the user writes elsewhere.
       autoFocus={input.value === ""}
-      onFocus={revealWithButtons}
+      // The ref is still empty when a new field gets the focus.
+      onFocus={({ target }) => revealWithButtons(target)}
+      onLayout={fit}
       aria-label={label}
       placeholderTextColor={colors.textSecondary}
       onKeyPress={onKeyPress}
@@ -67,16 +84,13 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
 }
 
 /** A browser scrolls only to the field itself, which can leave the buttons below it out of sight. */
-function revealWithButtons({ target }: { readonly target: unknown }): void {
-  const page = pageWindow();
-  if (page && target instanceof page.Element) {
-    target.parentElement?.scrollIntoView?.({ block: "nearest" });
-  }
+function revealWithButtons(field: unknown): void {
+  textAreaOf(field)?.parentElement?.scrollIntoView?.({ block: "nearest" });
 }
 
 const styles = StyleSheet.create({
   field: {
-    minHeight: 60,
+    minHeight: MIN_HEIGHT,
     maxHeight: 160,
     paddingHorizontal: 10,
     paddingVertical: 8,
