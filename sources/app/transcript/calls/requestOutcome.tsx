@@ -30,7 +30,7 @@ export function RequestOutcome({
   if (plan !== null) return <AnsweredPlan outcome={text} plan={plan} reason={reason} />;
   return (
     <>
-      <AgentTimelineDivider label={text} numberOfLines={6} />
+      <AgentTimelineDivider label={text} numberOfLines={6} textStyle={styles.outcome} />
       {reason !== null && <FoldedReason reason={reason} />}
     </>
   );
@@ -81,5 +81,7 @@ function AnsweredPlan({
 const styles = StyleSheet.create({
   notIndented: { paddingLeft: 0 },
   plan: { gap: SPACING.m, paddingHorizontal: SPACING.m, paddingBottom: SPACING.m },
+  // It can hold a reason of several lines. A single line stands in the middle all the same.
+  outcome: { textAlign: "left" },
   reason: { alignSelf: "center", alignItems: "center", paddingHorizontal: SPACING.xl },
 });
