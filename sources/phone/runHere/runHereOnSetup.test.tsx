@@ -182,6 +182,8 @@ describe("returning from the companion app", () => {
       selectedProfile: { profileId },
       runHereReadyProfileId: null,
     });
+    await storeAccount("grace", onPhone);
+    expect(await runHere(target)).toMatchObject({ selectedProfile: { profileId } });
   });
 
   test("reports that for a new account only after the readiness timeout", async () => {

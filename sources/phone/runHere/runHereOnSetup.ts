@@ -219,9 +219,10 @@ async function openAccountOnPhone(
     }
   } catch (error) {
     const profiles = await vault.listProfiles().catch(() => screen.read().profiles ?? []);
+    const chosen = screen.read().selectedProfile;
     attempt.change({
       profiles,
-      selectedProfile: profiles.find(isOnPhoneTargetProfile) ?? screen.read().selectedProfile,
+      selectedProfile: [chosen, ...profiles].find(isOnPhoneTargetProfile) ?? chosen,
       runHereReadyProfileId: null,
       mode: routeAfterRunHereFailure(profiles.length),
       errorMessage: messageOf(error),
