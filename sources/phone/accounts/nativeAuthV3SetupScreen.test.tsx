@@ -311,17 +311,44 @@ test("an account on the phone's own target opens only through the companion app"
   expect(onUnlocked).not.toHaveBeenCalled();
 });
 
-test("what was typed before the companion app had to start goes on afterwards", async () => {
-  setMemoryTargetCompanion({ isInstalled: async () => true, open: async () => undefined });
-  vi.stubGlobal("fetch", async () => new Response());
-  await storeAccount("ada", { ...onPhoneAccountTargetConfig(), ...PIN });
-  const { onUnlocked } = openScreen();
-  const field = await screen.findByTestId("native-account-pin-input");
-  fireEvent.change(field, { target: { value: PIN.pin } });
-  await press("Set up biometric unlock");
-  act(rememberPendingRunHereIntent);
-  await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
-  expect(vault.getUnlockedProfile()?.header.biometricQuickUnlock).toBe(true);
+describe("an unlock that waits for the companion app", () => {
+  /** Ada's account is on the phone's own target, and her PIN is typed. */
+  async function typePin() {
+    setMemoryTargetCompanion({ isInstalled: async () => true, open: async () => undefined });
+    vi.stubGlobal("fetch", async () => new Response());
+    await storeAccount("grace", PIN);
+    await storeAccount("ada", { ...onPhoneAccountTargetConfig(), ...PIN });
+    const { onUnlocked } = openScreen();
+    const field = await screen.findByLabelText("PIN");
+    fireEvent.change(field, { target: { value: PIN.pin } });
+    return { field, onUnlocked };
+  }
+
+  test("goes on with what was typed and chosen before", async () => {
+    const { onUnlocked } = await typePin();
+    await press("Set up biometric unlock");
+    act(rememberPendingRunHereIntent);
+    await waitFor(() => expect(onUnlocked).toHaveBeenCalledTimes(1));
+    expect(vault.getUnlockedProfile()?.header.biometricQuickUnlock).toBe(true);
+  });
+
+  test.each([
+    [
+      "changes the PIN",
+      (field: HTMLElement) => fireEvent.change(field, { target: { value: "0" } }),
+    ],
+    ["chooses another account", () => press("grace")],
+    ["goes to another page", () => press("Connect another account")],
+  ])("is taken back when the user %s", async (_, takeBack) => {
+    const { field } = await typePin();
+    const unlock = vi.spyOn(vault, "unlock");
+    await act(async () => fireEvent.keyDown(field, { key: "Enter" }));
+    await takeBack(field);
+    act(rememberPendingRunHereIntent);
+    expect(screen.queryByLabelText("PIN")).toBeNull();
+    expect(await screen.findByLabelText("PIN")).toHaveProperty("value", "");
+    expect(unlock).not.toHaveBeenCalled();
+  });
 });
 
 test("a failure to open the companion app replaces an older error", async () => {

@@ -75,15 +75,27 @@ export async function unlockProfile(
   }
 }
 
-/** Goes on with an unlock that had to wait for the phone's own target. Call it after every render. */
+/**
+ * Goes on with an unlock once the phone's own target runs, for which it had to wait. Until then, the user
+ * takes it back by changing the PIN, choosing another account or leaving the page. Call it after every render.
+ */
 export function resumeUnlock(screen: SetupScreen): void {
   const { unlockAfterRunHere } = screen;
-  const { busy, runHereIntent, runHereReadyProfileId } = screen.read();
-  if (!unlockAfterRunHere || busy || runHereIntent) return;
+  if (!unlockAfterRunHere) return;
   const { profile, options, pin } = unlockAfterRunHere;
-  if (profile.profileId !== runHereReadyProfileId) return;
-  screen.change({ pin });
-  void unlockProfile(screen, options, profile);
+  const state = screen.read();
+  if (profile.profileId === state.runHereReadyProfileId) {
+    if (state.busy || state.runHereIntent) return;
+    // Run here has emptied the field.
+    screen.change({ pin });
+    void unlockProfile(screen, options, profile);
+  } else if (
+    state.pin !== pin ||
+    state.selectedProfile?.profileId !== profile.profileId ||
+    state.mode !== "choose"
+  ) {
+    screen.unlockAfterRunHere = null;
+  }
 }
 
 /** Handles a press on a profile's row. A PIN-protected profile is only selected, not unlocked. */
