@@ -3,9 +3,10 @@ import type { NotificationChannel, NotificationKind } from "../notificationReque
 
 const BLOCKING_CATEGORIES = ["session.awaitingApproval", "workflow.gateWaiting"];
 
+const TURN_ENDS = ["session.completed", "session.failed"];
+
 const TERMINAL_CATEGORIES = new Set([
-  "session.completed",
-  "session.failed",
+  ...TURN_ENDS,
   "goal.completed",
   "schedule.saved",
   "schedule.failed",
@@ -24,6 +25,10 @@ export function mayBecomeSessionAlert(category: string): boolean {
 
 export function isTimeSensitive(category: string): boolean {
   return BLOCKING_CATEGORIES.includes(category) || category.endsWith(".failed");
+}
+
+export function endsTurn(category: string): boolean {
+  return TURN_ENDS.includes(category);
 }
 
 export function endsSessionWork(category: string): boolean {

@@ -207,6 +207,25 @@ test("answering the newest request brings back the alert of one that still waits
   expect(phone.shown.size).toBe(0);
 });
 
+test.each<[string, "awaiting" | null, string | undefined]>([
+  ["workflow.completed", "awaiting", "Command 1"],
+  ["workflow.completed", null, undefined],
+  // The session's record can be read later than the news that its turn has ended.
+  ["session.completed", "awaiting", undefined],
+])(
+  "after a %s, a session with the attention %j shows the alert %j",
+  async (category, attention, body) => {
+    const host = await openFreshAccount();
+    host.store.getSnapshot().applySessions([{ id: "abc", attention }]);
+    setAppActive(false);
+    await deliver("abc", approval(1));
+    await deliver("abc", { ...completed, category });
+    expect(shownBody()).toBe(body);
+    await dismiss("abc", approval(1));
+    expect(shownBody()).toBeUndefined();
+  },
+);
+
 test.each([
   ["a request", "a terminal event", approval(1), () => deliver("abc", completed)],
   [

@@ -1,6 +1,7 @@
 /** The code host's three notification hooks: they decide what becomes of each event. */
 import { lookUp, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { getSessionReadMarkers } from "@zanvo/zoda/sessionMarks/readMarkers";
+import { deriveSessionActivityStatus } from "@zanvo/zoda/sessionMarks/sessionActivity";
 import {
   isNeedsYouHeadsUpCategory,
   zanvoLiveActivityKindForCategory,
@@ -26,7 +27,12 @@ import {
   isBackgroundCommandNotificationId,
   parseBackgroundCommandOutcome,
 } from "./backgroundCommandNotices";
-import { endsSessionWork, kindForCategory, mayBecomeSessionAlert } from "./categoryStyles";
+import {
+  endsSessionWork,
+  endsTurn,
+  kindForCategory,
+  mayBecomeSessionAlert,
+} from "./categoryStyles";
 import {
   accountNotificationToRequest,
   categoryOf,
@@ -69,7 +75,7 @@ export async function deliverSessionNotificationEvent(
   const request = ordinarySessionRequest(sessionId, event);
   const category = categoryOf(event);
   const live = !event.historyOnly;
-  if (live && endsSessionWork(category)) clearLiveSessionNotification(sessionId);
+  if (live && endsOngoingNotification(category, sessionId)) clearLiveSessionNotification(sessionId);
 
   const { activeSessionId, suppressCurrentSessionForeground, ...delivery } =
     currentOptions(overlay);
@@ -139,6 +145,12 @@ export function shouldDemoteToLiveActivity(
   return (
     !hasFailed && !isNeedsYouHeadsUpCategory(name) && zanvoLiveSummaryKeepsOtherTasks(sessionId)
   );
+}
+
+/** A turn ends together with its requests. Workflows, schedules and goals can end while one still waits. */
+function endsOngoingNotification(category: string, sessionId: string): boolean {
+  const isWaiting = deriveSessionActivityStatus(storedSession(sessionId) ?? {}) === "awaiting";
+  return endsTurn(category) || (endsSessionWork(category) && !isWaiting);
 }
 
 function currentOptions(
