@@ -22,7 +22,7 @@ function Row() {
   return <button type="button" onClick={useAgentTranscriptReaderIntent()} />;
 }
 
-test("what the reader unfolds grows downwards, and later output leaves the place alone", () => {
+function openList(isSettled: boolean) {
   const scroller = new TranscriptScroller({
     viewport: () => null,
     positionOf: () => null,
@@ -35,11 +35,17 @@ test("what the reader unfolds grows downwards, and later output leaves the place
       renderItem={() => <Row />}
       nearBottomPx={50}
       farFromBottomPx={100}
+      isSettled={isSettled}
       scroller={scroller}
       viewportRef={{ current: null }}
     />,
   );
   const resize = (height: number) => act(() => list.props.onContentSizeChange?.(300, height));
+  return { scroller, resize };
+}
+
+test("what the reader unfolds grows downwards, and later output leaves the place alone", () => {
+  const { resize } = openList(false);
   resize(1000);
   act(() => list.props.onScroll?.({ nativeEvent: { contentOffset: { y: 40 } } } as never));
   act(() => screen.getByRole("button").click());
@@ -47,4 +53,10 @@ test("what the reader unfolds grows downwards, and later output leaves the place
   expect(list.scrollToOffset).toHaveBeenCalledExactlyOnceWith({ offset: 640, animated: false });
   resize(1700);
   expect(list.scrollToOffset).toHaveBeenCalledTimes(1);
+});
+
+test.each([true, false])("a short list rests at its end without any scroll: %s", (isSettled) => {
+  const { scroller, resize } = openList(isSettled);
+  resize(100);
+  expect(scroller.restsAtEnd.getSnapshot()).toBe(isSettled);
 });

@@ -88,6 +88,8 @@ export function InvertedList<Item>({
     place.current = { offset, contentHeight: height, isUnfolding: false };
     if (isUnfolding && growth > 0)
       list.current?.scrollToOffset({ offset: offset + growth, animated: false });
+    // A transcript that fits the screen reports no scroll.
+    scroller.endMoved(offset, isSettled);
     scroller.contentSizeChanged(smoothContentSizeFollow);
   }
 
