@@ -19,6 +19,7 @@ import {
   type ReactNode,
   useCallback,
   useContext,
+  useLayoutEffect,
   useRef,
   useState,
 } from "react";
@@ -39,11 +40,14 @@ export interface ApplicationLabel {
 
 export interface AuthV3SetupSurfaceProps extends ApplicationLabel {
   readonly variant?: keyof typeof COLUMN_WIDTH;
+  /** Names the step on a page that shows several in turn. Each begins at the top. */
+  readonly step?: string;
   readonly children?: ReactNode;
 }
 
 export function AuthV3SetupSurface({
   variant = "default",
+  step,
   children,
   ...application
 }: AuthV3SetupSurfaceProps): ReactElement {
@@ -51,6 +55,8 @@ export function AuthV3SetupSurface({
   const { top, bottom } = useWindowInsets();
   const scroll = useRef<ScrollView>(null);
   const showEnd = useCallback(() => scroll.current?.scrollToEnd(), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the step is the trigger
+  useLayoutEffect(() => scroll.current?.scrollTo({ y: 0, animated: false }), [step]);
   return (
     <View style={[styles.stage, { backgroundColor: background }]}>
       <AboveKeyboard>

@@ -132,6 +132,20 @@ test("the browser's back button goes one step back, and each step's heading take
   await reaches("Keep a way back in");
 });
 
+test("the warning of a replaced server key stays from one step to the next", async () => {
+  const device = await testDevice();
+  const capabilities = { serverIdentity: "srv", protocolVersions: [3] };
+  const document = { ...capabilities, serverKeyReplaced: { identityKept: true } };
+  device.services.unshift({
+    fetch: ({ url }) => (url.endsWith("/v3/capabilities") ? Response.json(document) : null),
+  });
+  showGate(device);
+  const warning = await screen.findByTestId("server-key-replaced");
+  await press("Connect from another device");
+  await press("Use recovery instead");
+  expect(screen.queryByTestId("server-key-replaced")).toBe(warning);
+});
+
 test("a pasted connection code keeps all its characters", async () => {
   showGate(await testDevice());
   await press("Connect from another device");

@@ -79,7 +79,6 @@ export function AuthV3RootGate(props: AuthV3RootGateProps): ReactElement {
     }
     return (
       <GateForm
-        key={view}
         gate={gate}
         session={session}
         state={state}

@@ -55,11 +55,11 @@ export function GateForm({
   useStepBack(session && previousStep({ session, state }));
   const errorLine = view === "recovery-confirmation" || view === "failure" ? null : error;
   return (
-    <AuthV3SetupSurface variant={COLUMNS[view]} {...application}>
+    <AuthV3SetupSurface variant={COLUMNS[view]} step={view} {...application}>
       {view === "failure" || !session ? (
         <FailureView session={session} state={state} onRetry={() => void gate.retry()} />
       ) : (
-        <Step session={session} state={state} onRestore={onRestore} />
+        <Step key={view} session={session} state={state} onRestore={onRestore} />
       )}
       <View style={styles.serverNotice}>
         <ServerKeyReplacedNotice serverUrl={gate.expectedServerUrl} />
