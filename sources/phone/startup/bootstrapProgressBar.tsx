@@ -13,7 +13,8 @@ const slowAtBothEnds = Easing.inOut(Easing.cubic);
 /** An indeterminate progress bar. */
 export function BootstrapProgressBar(): ReactElement {
   const { accent, fill } = useZodaTheme();
-  const time = useCycle(PASS_MS, useReducedMotionPreference(), slowAtBothEnds);
+  const isStill = useReducedMotionPreference();
+  const time = useCycle(PASS_MS, isStill, slowAtBothEnds);
   const translateX = time.interpolate({ inputRange: [0, 1], outputRange: PASS });
   return (
     <View
@@ -24,7 +25,11 @@ export function BootstrapProgressBar(): ReactElement {
       style={[styles.track, { backgroundColor: fill }]}
     >
       <Animated.View
-        style={[styles.bar, { backgroundColor: accent, transform: [{ translateX }] }]}
+        style={[
+          styles.bar,
+          { backgroundColor: accent },
+          isStill ? styles.resting : { transform: [{ translateX }] },
+        ]}
       />
     </View>
   );
@@ -39,4 +44,5 @@ const styles = StyleSheet.create({
     overflow: "hidden",
   },
   bar: { width: "34%", height: "100%", borderRadius: RADIUS.pill },
+  resting: { alignSelf: "center" },
 });
