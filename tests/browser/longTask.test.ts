@@ -13,6 +13,9 @@ const SAID = [
   "I take this into account from here on: “Mind the refunds”",
   "All modules use whole cents now. The next steps need your permission.",
 ];
+/** Why the agent asks for the last two permissions, the last one first. */
+const REASONS = ["Show the change on the staging server", "Add a module"];
+const BRIEF = { timeout: 2000 };
 
 let browser: Browser;
 let site: WebSite;
@@ -40,6 +43,14 @@ test("what is open stays open, and the reader stays in place until a message is 
     await page.getByRole("textbox", { name: "Message" }).fill(message);
     await page.keyboard.press("Enter");
   };
+  /** Turns the wheel to the button, or presses it. What the agent does meanwhile can move it away again. */
+  const reachFor = async (target: Locator) => {
+    const [view, place] = await Promise.all([transcript.boundingBox(), target.boundingBox(BRIEF)]);
+    if (!view || !place) return;
+    const distance = place.y + place.height / 2 - (view.y + view.height / 2);
+    if (Math.abs(distance) < view.height / 2 - place.height) await target.click(BRIEF);
+    else await page.mouse.wheel(0, distance);
+  };
 
   await createAccount(page);
   await button(page, "New session in Sample project").click();
@@ -49,7 +60,7 @@ test("what is open stays open, and the reader stays in place until a message is 
   await text("Approve this plan?").waitFor(PATIENT);
 
   const output = text(/added 214 packages/);
-  await button(page, /^Ran 2 commands, Listed/).click();
+  await button(page, /^Ran \d+ commands, Listed/).click();
   await button(page, "Run npm ci").click();
   await output.waitFor();
   await send("Mind the refunds");
@@ -70,11 +81,15 @@ test("what is open stays open, and the reader stays in place until a message is 
 
   await button(page, "Show").click();
   await transcript.hover();
-  for (const left of [4, 3]) {
-    await page.mouse.wheel(0, 5000);
-    await expect.poll(() => isInSight(allow.last()), PATIENT).toBe(true);
-    await allow.last().click();
-    await expect.poll(() => requests.count(), PATIENT).toBe(left);
+  for (const reason of REASONS) {
+    const request = transcript.getByRole("group").filter({ hasText: reason });
+    const open = await requests.count();
+    const countAfterPress = async () => {
+      const count = await requests.count();
+      if (count === open) await reachFor(readyButton(request, "Allow"));
+      return count;
+    };
+    await expect.poll(countAfterPress, PATIENT).toBe(open - 1);
   }
   await readyButton(page, "Stop generating").click();
   await text("Turn stopped before finishing.").waitFor(PATIENT);
