@@ -4,6 +4,7 @@ export type MarkdownSpanStyle = "bold" | "italic" | "zoda";
 export interface MarkdownSpan {
   /** At most one style. */
   readonly styles: readonly MarkdownSpanStyle[];
+  /** In a bold or italic span and in a link, code keeps its backticks. */
   readonly text: string;
   /** Comes unfiltered from the text: check its scheme before following it. */
   readonly url: string | null;

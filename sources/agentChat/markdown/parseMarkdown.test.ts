@@ -72,15 +72,46 @@ test.each([
 test.each([
   ["a **b** *c* `d`", "a ¦bold:b¦ ¦italic:c¦ ¦zoda:d"],
   ["2 * 3 * 4 *a * b* c", "2 * 3 * 4 ¦italic:a * b¦ c"],
-  ["2* 3", "2¦italic: 3"],
+  ["***a*** **b *c***", "bold:a¦ ¦bold:b ¦bold:c"],
+  ["这是**重要：**的 **PR**s", "这是¦bold:重要：¦的 ¦bold:PR¦s"],
+  ["**src/**: a, **/help** **b**/**c**", "bold:src/¦: a, ¦bold:/help¦ ¦bold:b¦/¦bold:c"],
+  ["*a **b", "*a ¦bold:b"],
+  ["**`a ** b` c** d", "bold:`a ** b` c¦ d"],
   ["``", "zoda:"],
+  ["``a ` b`` `` `c` `` ```d", "zoda:a ` b¦ ¦zoda:`c`¦ ¦zoda:d"],
   ["`*a*` **b", "zoda:*a*¦ ¦bold:b"],
-  ["[http://a](b) [c] [d]() [] [e", "http://a→b¦ ¦[c]¦ ¦[d]¦() [] [e"],
-  ["(https://a.b/c). x", "(¦https://a.b/c→https://a.b/c¦).¦ x"],
-  ["see <https://a.b/c>.", "see <¦https://a.b/c→https://a.b/c¦>."],
+  ["[http://a](b) [c] [d]() [] [e", "http://a→b¦ [c] [d]() [] [e"],
   ["**http://a<b**", "bold:http://a→http://a¦bold:<b"],
+  ["**[a](b)** [*c*](d)", "bold:a→b¦ ¦italic:c→d"],
+  ['[a[b]](c_(d)) [e](f "g")', "a[b]→c_(d)¦ ¦e→f"],
 ])("spans of %j", (text, expected) => {
   expect(showSpans(parseMarkdownSpans(text, false))).toBe(expected);
+});
+
+test.each([
+  "It takes *.ts and *.tsx, src/**/*.ts and **/*.js, but not dist/** or lib/**.",
+  "O(n*m*k), 2*(a+b)*c*(d), 2**3 and 4**5, 2 ** 3 ** 4, 2* 3",
+  "COUNT(*) or COUNT(*), SELECT *, a, \"*\" and '*'",
+  "****1234, **** ****, a:***@b and c:***@d",
+  "price* and cost*, \\*args and \\*\\*rest, C:\\*\\*.log",
+  "***",
+])("the asterisks of %j are text", (text) => {
+  expect(showSpans(parseMarkdownSpans(text, false))).toBe(text);
+});
+
+test.each([
+  ["(", "https://a.b/c", "). x"],
+  ["see <", "https://a.b/c", ">."],
+  ["(", "https://a.b/c_(d)", ")"],
+  ['"', "https://a.b/c", '", d'],
+  ["['", "https://a.b/c's", "']"],
+  ["“", "http://[::1]:80/{id}", "”"],
+  ["见（", "https://a.b/c", "）。"],
+  ["于", "https://a.b/c", "。"],
+  ["_", "https://a.b/c", "_"],
+])("the address in %s%s%s ends where it should", (before, address, after) => {
+  const spans = parseMarkdownSpans(before + address + after, false);
+  expect(showSpans(spans)).toBe(`${before}¦${address}→${address}¦${after}`);
 });
 
 test("every prefix of an answer parses, and its last word is never lost outside markup", () => {

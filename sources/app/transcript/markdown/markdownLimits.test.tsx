@@ -10,7 +10,7 @@ test.each([
   ["a list of six levels", nestedList(6), true],
   ["a long code block", `\`\`\`\n${"line\n".repeat(100_000)}`, true],
   ["a table of 3,000 rows", table(3000), false],
-  ["thousands of spans in a quote", `> ${"*a".repeat(20_000)}`, false],
+  ["thousands of spans in a quote", `> ${"*a* ".repeat(20_000)}`, false],
   ["thousands of pieces of code in bold text", `**${"`a`".repeat(6000)}`, false],
   ["a list of 20 levels", nestedList(20), false],
   ["a quote of 20 levels", `${"> ".repeat(20)}text`, false],

@@ -1,5 +1,6 @@
 /** Renders the spans of agent text. The text is hostile input: only web links can be followed. */
 import { type MarkdownSpan, type MarkdownSpans, useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { splitAtCode } from "@zanvo/zoda/agentChat/markdown/inlineCode";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { openExternalLink } from "@zanvo/zoda/platform/links";
@@ -46,12 +47,10 @@ function renderSpan({ styles: [style], text, url }: MarkdownSpan): ReactNode {
   return style ? <Text style={styles[style]}>{content}</Text> : content;
 }
 
-/** Text between two backticks, where the parser gave it another style. */
-const INNER_CODE = /`([^`]+)`/;
-
+/** Emphasized text and the label of a link contain their code with its backticks. */
 function withInnerCode(text: string): ReactNode {
   if (!text.includes("`")) return text;
-  return byPosition(text.split(INNER_CODE), (piece, index) =>
+  return byPosition(splitAtCode(text), (piece, index) =>
     index % 2 === 0 ? piece : <InlineCode text={piece} />,
   );
 }

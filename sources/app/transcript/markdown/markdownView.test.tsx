@@ -4,8 +4,9 @@ import { MarkdownView } from "./markdownView";
 import { textParts } from "./nodeParts";
 
 test("code inside bold text and links is shown as code", () => {
-  const { container } = render(<MarkdownView text="**Run `npm test`** or [`a`](https://b.c)" />);
-  expect(container.textContent).toBe("Run npm test or a");
+  const text = "**Run `npm test` or ``a`b``** or [`a`](https://b.c) or **`c";
+  const { container } = render(<MarkdownView text={text} />);
+  expect(container.textContent).toBe("Run npm test or a`b or a or c");
   expect(screen.getByRole("link").textContent).toBe("a");
 });
 
