@@ -28,7 +28,7 @@ export function createGrowingMarkdownParser(): (text: string) => Blocks {
     let index = nextFilledLine(lines, 0);
     while (index < lines.length) {
       const { node, end } = parseBlock(lines, index, 0);
-      if (node) blocks.push(keepEqual(all[blocks.length], node));
+      for (const block of node) blocks.push(keepEqual(all[blocks.length], block));
       index = nextFilledLine(lines, end);
       // The next block's first two lines decide where this one ends. The text's last line can still grow.
       if (nextFilledLine(lines, index + 1) < lines.length - 1) {

@@ -5,7 +5,6 @@ export type Lines = readonly string[];
 /** Quotes and lists nest at most this deep; anything deeper is read as paragraph text. */
 export const MAX_NESTING = 50;
 
-export const FENCE = "```";
 export const RULE = "---";
 export const OPTIONS_OPEN = "<options>";
 export const IMAGE_LINK = /^!\[([^\]]*)\]\(([^)]+)\)$/;
@@ -16,8 +15,11 @@ const BULLET =
   "[-*+\\u2022\\u058A\\u1806\\u2010-\\u2013\\u2043\\u207B\\u208B\\u2212" +
   "\\u2E17\\u2E1A\\u2E3A\\u2E3B\\u2E40\\u2E5D\\uFE58\\uFE63\\uFF0D]";
 const INDENT = new RegExp(`^${SPACE}*`);
-const LIST_MARKER = new RegExp(`^${SPACE}*(?:(\\d+)\\.|${BULLET})${SPACE}+`);
+/** A bullet can stand alone, because the text of its item may still come. */
+const LIST_MARKER = new RegExp(`^${SPACE}*(?:(\\d+)\\.${SPACE}+|${BULLET}(?:${SPACE}+|$))`);
 const QUOTE_MARKER = /^ {0,3}>[ \t]?/;
+/** Inline code can begin with three backticks, too, but it has more of them behind it. */
+const FENCE = /^(`{3,})([^`]*)$/;
 const HEADING_START = /^#{1,6}\s/;
 const TABLE_SEPARATOR = /^[|\s:=-]+$/;
 
@@ -52,14 +54,42 @@ export function nextFilledLine(lines: Lines, from: number): number {
 /** A tab counts 4; any other white space or zero-width character counts 1. */
 export function countIndent(line: string): number {
   let indent = 0;
-  for (const character of INDENT.exec(line)?.[0] ?? "") indent += character === "\t" ? 4 : 1;
+  for (const character of INDENT.exec(line)?.[0] ?? "") indent += widthOf(character);
   return indent;
+}
+
+function widthOf(blank?: string): number {
+  return blank === "\t" ? 4 : 1;
+}
+
+/** The line without as much of its indentation. A tab that is wider than the rest stays. */
+export function withoutIndent(line: string, indent: number): string {
+  let position = 0;
+  let rest = indent;
+  while (rest > 0 && (line[position] === " " || line[position] === "\t")) {
+    rest -= widthOf(line[position]);
+    position += 1;
+  }
+  return line.slice(rest < 0 ? position - 1 : position);
 }
 
 /** The text after the quote marker, or null when the line is not a quote line. */
 export function quotedText(line: string): string | null {
   const marker = QUOTE_MARKER.exec(line);
   return marker && line.slice(marker[0].length);
+}
+
+export interface FenceLine {
+  readonly marks: string;
+  /** Empty where a code block ends. */
+  readonly language: string;
+}
+
+/** Reads a line on which a code block begins or ends. */
+export function readFence(trimmed: string): FenceLine | null {
+  if (!trimmed.startsWith("```")) return null;
+  const [, marks = "", language = ""] = FENCE.exec(trimmed) ?? [];
+  return marks ? { marks, language: language.trim() } : null;
 }
 
 export interface ListItemLine {
@@ -105,7 +135,7 @@ export function isBlockStart(lines: Lines, index: number): boolean {
   return (
     QUOTE_MARKER.test(line) ||
     HEADING_START.test(trimmed) ||
-    trimmed.startsWith(FENCE) ||
+    readFence(trimmed) !== null ||
     trimmed === RULE ||
     trimmed.startsWith(OPTIONS_OPEN) ||
     IMAGE_LINK.test(trimmed) ||

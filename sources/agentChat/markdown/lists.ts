@@ -6,6 +6,7 @@ import {
   type ListItemLine,
   MAX_NESTING,
   nextFilledLine,
+  readFence,
   readListItem,
 } from "./lines";
 import type { MarkdownList, MarkdownListItem, Parsed } from "./markdownTypes";
@@ -41,6 +42,8 @@ export function parseListAtIndent(
     }
 
     const item = readListItem(line);
+    // Code is no part of a list.
+    if (item && readFence(item.text)) break;
     if (!item) {
       if (countIndent(line) < indent || isBlockStart(lines, index)) break;
       last.text += ` ${line.trim()}`;

@@ -4,19 +4,22 @@
  */
 import {
   countIndent,
-  FENCE,
+  type FenceLine,
   IMAGE_LINK,
   isBlank,
   isBlockStart,
   type Lines,
+  type ListItemLine,
   looksLikeStandaloneImagePath,
   MAX_NESTING,
   nextFilledLine,
   OPTIONS_OPEN,
   quotedText,
   RULE,
+  readFence,
   readListItem,
   splitLines,
+  withoutIndent,
 } from "./lines";
 import { parseListAtIndent } from "./lists";
 import type { MarkdownBlock, Parsed } from "./markdownTypes";
@@ -39,30 +42,37 @@ function parseBlocks(lines: Lines, depth: number): MarkdownBlock[] {
   let index = nextFilledLine(lines, 0);
   while (index < lines.length) {
     const { node, end } = parseBlock(lines, index, depth);
-    if (node) blocks.push(node);
+    blocks.push(...node);
     index = nextFilledLine(lines, end);
   }
   return blocks;
 }
 
-/** Parses the block that starts on this filled line. Its node is null when it has nothing to show. */
+/** Parses what starts on this filled line: one block, none if it has nothing to show, or an item and its code. */
 export function parseBlock(
   lines: Lines,
   index: number,
   depth: number,
-): Parsed<MarkdownBlock | null> {
+): Parsed<readonly MarkdownBlock[]> {
   const line = lines[index] ?? "";
   const trimmed = line.trim();
   const mayNest = depth < MAX_NESTING;
 
-  if (mayNest && quotedText(line) !== null) return parseQuote(lines, index, depth);
-  if (trimmed.startsWith(FENCE)) return parseFence(lines, index, trimmed);
+  if (mayNest && quotedText(line) !== null) return single(parseQuote(lines, index, depth));
+  const fence = readFence(trimmed);
+  if (fence) return single(parseCode(lines, index, fence, countIndent(line)));
   if (trimmed.startsWith(OPTIONS_OPEN)) return parseOptions(lines, index);
-  const single = parseSingleLine(trimmed);
-  if (single) return { node: single, end: index + 1 };
+  const node = parseSingleLine(trimmed);
+  if (node) return { node: [node], end: index + 1 };
   const item = mayNest ? readListItem(line) : null;
-  if (item) return parseListAtIndent(lines, index, item, depth);
-  return parseTable(lines, index) ?? parseParagraph(lines, index, trimmed);
+  const itemFence = item && readFence(item.text);
+  if (itemFence) return parseItemOfCode(lines, index, item, itemFence);
+  if (item) return single(parseListAtIndent(lines, index, item, depth));
+  return single(parseTable(lines, index) ?? parseParagraph(lines, index, trimmed));
+}
+
+function single({ node, end }: Parsed<MarkdownBlock>): Parsed<MarkdownBlock[]> {
+  return { node: [node], end };
 }
 
 /** A heading, a rule or an image. */
@@ -112,28 +122,52 @@ function continuesParagraph(lines: Lines, index: number): boolean {
 }
 
 /** The lines after `start` up to the closing line, or to the end of the text without one. */
-function linesUntil(lines: Lines, start: number, closing: string): Parsed<Lines> {
+function linesUntil(
+  isClosing: (line: string) => boolean,
+  lines: Lines,
+  start: number,
+): Parsed<Lines> {
   let close = start + 1;
-  while (close < lines.length && lines[close]?.trim() !== closing) close += 1;
+  while (close < lines.length && !isClosing(lines[close] ?? "")) close += 1;
   return { node: lines.slice(start + 1, close), end: close + 1 };
 }
 
-function parseFence(lines: Lines, start: number, opening: string): Parsed<MarkdownBlock> {
-  const language = opening.slice(FENCE.length).trim() || null;
-  const { node: body, end } = linesUntil(lines, start, FENCE);
-  const content = body.join("\n");
+/** The code ends at a fence that is at least as long as the first one, and does not include its indentation. */
+function parseCode(
+  lines: Lines,
+  start: number,
+  { marks, language }: FenceLine,
+  indent: number,
+): Parsed<MarkdownBlock> {
+  const isClosing = (line: string) =>
+    line.includes(marks) && readFence(line.trim())?.language === "";
+  const { node: body, end } = linesUntil(isClosing, lines, start);
+  const content = body.map((line) => withoutIndent(line, indent)).join("\n");
   if (language === "mermaid") return { node: { type: "mermaid", content }, end };
-  return { node: { type: "zoda-block", language, content }, end };
+  return { node: { type: "zoda-block", language: language || null, content }, end };
 }
 
-function parseOptions(lines: Lines, start: number): Parsed<MarkdownBlock | null> {
-  const { node: body, end } = linesUntil(lines, start, "</options>");
+/** A list holds no code, so the code behind a marker follows the marker's own, empty item. */
+function parseItemOfCode(
+  lines: Lines,
+  start: number,
+  item: ListItemLine,
+  fence: FenceLine,
+): Parsed<MarkdownBlock[]> {
+  const marker = lines[start]?.slice(0, -item.text.length) ?? "";
+  const { node, end } = parseCode(lines, start, fence, item.indent + marker.trimStart().length);
+  const { node: list } = parseListAtIndent([marker], 0, { ...item, text: "" }, 0);
+  return { node: [list, node], end };
+}
+
+function parseOptions(lines: Lines, start: number): Parsed<MarkdownBlock[]> {
+  const { node: body, end } = linesUntil((line) => line.trim() === "</options>", lines, start);
   const items = body.flatMap((line) => {
     const open = line.indexOf("<option>");
     const close = open === -1 ? -1 : line.indexOf("</option>", open);
     return close === -1 ? [] : [line.slice(open + "<option>".length, close)];
   });
-  return { node: items.length > 0 ? { type: "options", items } : null, end };
+  return { node: items.length > 0 ? [{ type: "options", items }] : [], end };
 }
 
 function parseParagraph(lines: Lines, start: number, first: string): Parsed<MarkdownBlock> {
