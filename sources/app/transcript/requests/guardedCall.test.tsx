@@ -235,6 +235,18 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
   ],
   ["the asterisk of a path in a plan", "zoda_plan_review", { plan: "Delete ~/a* and b" }, "~/a*"],
   [
+    "the asterisks of a pattern that would begin bold text in a plan",
+    "zoda_plan_review",
+    { plan: "Delete **a and b" },
+    "Delete **a and b",
+  ],
+  [
+    "the backslash of a command in a plan's table",
+    "zoda_plan_review",
+    { plan: "|Run|\n|-|\n|`rm a\\|b`|" },
+    "rm a\\|b",
+  ],
+  [
     "a plan's emphasis",
     "zoda_plan_review",
     { plan: "* **One:** `a*`\n* *two* (*three*) 2 * 3" },

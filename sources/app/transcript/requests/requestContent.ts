@@ -18,18 +18,12 @@ import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { type FileEdit, fileEdits, isWholeEdit, MAX_DIFFS } from "../calls/fileEdits";
 import { COMMAND_FIELDS, type InputField, inputFields, namesCommand } from "../calls/inputFields";
 import { type ToolKind, toolKindOf } from "../calls/toolKinds";
+import { hidesText } from "./planText";
 
 /** These do not change what the command does. With any other field, something else may run. */
 const COMMAND_SETTINGS = ["cwd", "description", "timeout"];
 /** A native runtime's request shows these fields as its buttons. */
 const NATIVE_FIELDS = ["nativeRuntimeApproval", "nativeApprovalActions", "nativeApprovalLabels"];
-
-/** Formatting hides a link's address, text between options, and what a fence says besides a language. */
-const HIDING_MARKDOWN = /\]\(|<options>|```(?![^\S\n]*(?:[\w+#-]{1,20}[^\S\n]*)?(?:\n|$))/;
-
-/** Code, asterisks that are shown, and pairs of them that stand for emphasis. Any other one would vanish. */
-const HARMLESS_ASTERISKS =
-  /`[^`]*`|(?<!\S)\*(?!\S)|(?<![^\s(])(\*{1,3})(?=\S)[^*\n]*\S\1(?![\w*])/g;
 
 const TITLES = {
   command: "Run this command?",
@@ -108,8 +102,9 @@ function draftOf(tool: StoreToolCall, runsNatively: boolean): Draft {
   if (tool.name === PLAN_REVIEW_TOOL) {
     const title = "Approve this plan?";
     const { plan, ...others } = input;
-    return isFilledText(plan) && !hidesText(plan)
-      ? { title, plan: spellOutDisguised(plan), fields: readableFields(others) }
+    const shown = isFilledText(plan) ? spellOutDisguised(plan) : null;
+    return shown !== null && !hidesText(shown)
+      ? { title, plan: shown, fields: readableFields(others) }
       : { title, fields: readableFields(tool.input) };
   }
   return (
@@ -121,10 +116,6 @@ function draftOf(tool: StoreToolCall, runsNatively: boolean): Draft {
       fields: readableFields(Object.keys(given).length > 0 ? input : tool.input),
     }
   );
-}
-
-function hidesText(markdown: string): boolean {
-  return HIDING_MARKDOWN.test(markdown) || markdown.replace(HARMLESS_ASTERISKS, "").includes("*");
 }
 
 function commandRequest(input: UnknownRecord): Draft | null {

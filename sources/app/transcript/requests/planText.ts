@@ -1,0 +1,52 @@
+/** Tells whether a plan can be formatted without hiding anything that its approval covers. */
+import type { MarkdownBlock, MarkdownSpans } from "@zanvo/zoda/agentChat";
+import { parseMarkdown } from "@zanvo/zoda/agentChat/markdown/parseMarkdown";
+
+/** A longer name of a code block's language could be cut off. */
+const LANGUAGE = /^[\w+#-]{1,20}$/;
+/** Bullets, and pairs that can only stand for emphasis. Any other asterisk may belong to a path. */
+const HARMLESS_ASTERISKS =
+  /^[ \t>]*\*(?=[ \t]+\S)|(?<![!-')-~])(\*{1,3})(?=\S)([^*\n]*\S)\1(?![\w*])/gm;
+/** What formatting draws instead of writing it. */
+const DRAWN = /[\s\p{Pd}•#>|:=+]/gu;
+
+/** Compares the plan with the text that is left of it once it is formatted. */
+export function hidesText(plan: string): boolean {
+  return essenceOf(plan) !== essenceOf(parseMarkdown(plan).map(shownText).join("\n"));
+}
+
+function essenceOf(text: string): string {
+  return text.replaceAll("`", "").replace(HARMLESS_ASTERISKS, "$2").replace(DRAWN, "");
+}
+
+function shownText(block: MarkdownBlock): string {
+  switch (block.type) {
+    case "text":
+    case "header":
+      return spansText(block.content);
+    case "zoda-block":
+      return `${LANGUAGE.test(block.language ?? "") ? block.language : ""}\n${block.content}`;
+    case "mermaid":
+      return `mermaid\n${block.content}`;
+    case "image":
+      return block.url;
+    case "blockquote":
+      return block.content.map(shownText).join("\n");
+    case "table":
+      return [block.headers, ...block.rows].flat().map(spansText).join("\n");
+    case "list":
+    case "numbered-list":
+      return block.items
+        .map((item) => {
+          const number = "number" in item ? `${item.number}. ` : "";
+          return [number + spansText(item.spans), ...item.children.map(shownText)].join("\n");
+        })
+        .join("\n");
+    default:
+      return "";
+  }
+}
+
+function spansText(spans: MarkdownSpans): string {
+  return spans.map(({ text }) => text).join("");
+}
