@@ -39,7 +39,7 @@ export async function run(): Promise<{ name: string; ratio: number; detail: stri
     {
       name: "markdown parsed a second, against markdown-it",
       ratio: theirs / ours,
-      detail: `${rate(ours)} MB against ${rate(theirs)} MB; aim: 1 or more`,
+      detail: `${rate(ours)} MB against ${rate(theirs)} MB; aim: 5 or more`,
     },
     ...growth,
   ];

@@ -45,14 +45,23 @@ function staircase(length: number): string {
   return repeated(steps.join(""))(length);
 }
 
+function codeMarks(length: number): string {
+  const longest = Math.sqrt(2 * length);
+  return Array.from({ length: longest }, (_, index) => `${"`".repeat(index + 1)}a`).join("");
+}
+
 /** Each makes a text of about the given length that a careless parser overflows or hangs on. */
 export const HOSTILE_TEXTS: Readonly<Record<string, (length: number) => string>> = {
   "nested quotes": repeated(">"),
   "nested lists": staircase,
   "open brackets": repeated("["),
   "unclosed links": repeated("[a]("),
+  "parentheses in a link": (length) => `[a](${repeated("(b)")(length)}`,
+  "addresses without a host": repeated("https://"),
   asterisks: repeated("*"),
+  "unclosed emphasis": repeated("*a **b "),
   backticks: (length) => `a${repeated("`")(length)}`,
+  "code marks of all lengths": codeMarks,
   pipes: repeated("|"),
   "a log with pipes": repeated("a | b\n"),
   "a wide table": (length) => `${repeated("a|")(length)}\n-|-`,
