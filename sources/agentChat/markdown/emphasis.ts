@@ -19,6 +19,7 @@ const MEANINGS: readonly (readonly Emphasis[])[] = [[], ["italic"], ["bold"], ["
 
 /** Beside a slash, bold text looks like "**this**\/**that**" and "**\/help**", but a pattern like "**\/*.ts". */
 const BOLD_START = /(?<![\w)\]\\]|\/(?!\*\*\w))\*\*(?![\s),;\]]|\/(?![\w/-]*\w\*\*(?![\w/])))/y;
+/** Behind any ASCII character but "(" and a blank, single asterisks belong to the text. */
 const START = /(?<![!-')-~])\*+(?!$|[\s*),/:;=\]|]|\.(?!\.))/y;
 const END = {
   bold: /(?<![\s(])\*/y,
