@@ -246,6 +246,45 @@ describe("gates", () => {
     expect(resolvedPermissionGateIds(messages)).toEqual([]);
   });
 
+  const later = { turn: "t2" };
+  const helper = { agent: "helper", turn: "h1" };
+
+  it.each<[string, unknown[], "waits" | "is over"]>([
+    ["was answered in another turn", [userText("a"), agentText("b", later)], "is over"],
+    ["waits for the turn", [userText("a")], "waits"],
+    ["steered the turn", [userText("a"), agentText("b")], "waits"],
+    [
+      "led to a turn that failed at once",
+      [userText("a"), event({ t: "service", text: "No" }, later)],
+      "waits",
+    ],
+    ["came before a sub-agent's report", [userText("a"), agentText("b", helper)], "waits"],
+    ["came before a late row", [userText("a"), agentText("b", { turn: "t0" })], "waits"],
+    [
+      "was answered before the turn went on",
+      [userText("a"), agentText("b", later), agentText("c")],
+      "waits",
+    ],
+    [
+      "led to the same request",
+      [userText("a"), start("zoda:bash:1", "zoda_permission", ls, later)],
+      "waits",
+    ],
+  ])("after a message that %s, an earlier request %s", (_name, records, state) => {
+    const before = [agentText("early", { turn: "t0" }), userText("go")];
+    const pending = pendingPermissionGates(messagesOf(...before, gate(1, "ls"), ...records));
+    expect(pending).toHaveLength(state === "waits" ? 1 : 0);
+  });
+
+  it("ends a sub-agent's request with the turn of the agent that it works for, but not with others", () => {
+    const ask = (turn: string) => start("zoda:bash:1", "zoda_permission", ls, { ...helper, turn });
+    const waits = (turn: string) =>
+      pendingPermissionGates(
+        messagesOf(agentText("a"), ask(turn), userText("b"), agentText("c", later)),
+      ).length > 0;
+    expect([waits("t1"), waits("h1")]).toEqual([false, true]);
+  });
+
   it.each([
     answer({ result: "denied" }),
     turnEnd("completed"),

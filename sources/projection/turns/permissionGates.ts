@@ -3,7 +3,9 @@ import { asRecord, nullableString, stringifyJson, textOf } from "@zanvo/zoda/lib
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { type Draft, setIfPresent } from "../messages/fieldReaders";
 import { isGateTool } from "../messages/sessionEnvelope";
+import { trimmedTurn } from "../messages/turnRoutes";
 import { guardedToolOfGateId, isPlanGateId, splitGateId } from "./gateIds";
+import { latestTurn, turnOfOwnOutput } from "./latestTurn";
 import { inputUnderWay } from "./toolApprovals";
 import {
   eventKindOf,
@@ -76,7 +78,8 @@ function sequenceOf({ first }: TrackedGate): number {
   return splitGateId(first.tool.id).sequence;
 }
 
-export function trackGates(messages: readonly StoreMessage[]): TrackedGate[] {
+/** With `isLeft`, the agent has answered a later message after `messages`, in another turn. */
+export function trackGates(messages: readonly StoreMessage[], isLeft = false): TrackedGate[] {
   const gates = new Map<string, TrackedGate>();
   messages.forEach((message, order) => {
     if (!isToolMessage(message)) return;
@@ -93,10 +96,43 @@ export function trackGates(messages: readonly StoreMessage[]): TrackedGate[] {
   const tracked = [...gates.values()];
   if (tracked.every(({ settled }) => settled)) return tracked;
   const terminalTurns = findTerminalTurns(messages);
+  const leftBehind = findLeftBehind(messages, isLeft);
   for (const gate of tracked) {
-    gate.settled ||= turnEndedAfter(terminalTurns, gate.first.turn, gate.order);
+    gate.settled ||=
+      turnEndedAfter(terminalTurns, gate.first.turn, gate.order) ||
+      leftBehind(gate.later.at(-1) ?? gate.first);
   }
   return tracked;
+}
+
+/**
+ * An agent that was restarted no longer waits for what it had asked, and no row says so. It shows once the
+ * agent has answered a later message in another turn. A message during the turn itself ends nothing, nor
+ * does a turn of the session's own agent end the requests of sub-agents that work in turns of their own.
+ */
+function findLeftBehind(
+  messages: readonly StoreMessage[],
+  isLeft: boolean,
+): (request: ToolMessage) => boolean {
+  const answered = isLeft ? { turn: null, order: messages.length } : lastAnswered(messages);
+  return (request) => {
+    const turn = trimmedTurn(request);
+    return (
+      turn !== null &&
+      turn !== answered.turn &&
+      messages.indexOf(request) < answered.order &&
+      messages.some((message) => turnOfOwnOutput(message) === turn)
+    );
+  };
+}
+
+/** The user's last message before the agent's latest turn. */
+function lastAnswered(messages: readonly StoreMessage[]): { turn: string | null; order: number } {
+  const { turn = null, start = 0 } = latestTurn(messages, turnOfOwnOutput) ?? {};
+  return {
+    turn,
+    order: messages.slice(0, start).findLastIndex(({ kind }) => kind === "user-text"),
+  };
 }
 
 function settlesGate(message: ToolMessage): boolean {

@@ -4,6 +4,7 @@ import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { MESSAGE_TURNS } from "../messages/messageTurns";
 import { keepSettledTurns, type TurnProcess } from "../settledTurns";
 import { buildInvocations } from "./invocations";
+import { turnOfOwnOutput } from "./latestTurn";
 import {
   gateRow,
   type PendingPermissionGate,
@@ -50,10 +51,11 @@ export class TranscriptReading {
 }
 
 export const READING: TurnProcess<StoreMessage, TranscriptReading, undefined> = {
-  rules: MESSAGE_TURNS,
+  // What the session's own agent has left behind must show in the same way before and after a cut.
+  rules: { ...MESSAGE_TURNS, turnOf: turnOfOwnOutput },
   nothing: new TranscriptReading([], []),
   extend(before, messages, _context, isSettled) {
-    const gates = trackGates(messages);
+    const gates = trackGates(messages, isSettled);
     const settled = new Set(settledGateIds(gates));
     const invocations = buildInvocations(messages, { runnerGone: isSettled });
     return new TranscriptReading(
@@ -75,7 +77,11 @@ export function readTranscript(messages: readonly StoreMessage[]): TranscriptRea
 /** A plan review keeps its pending permission after its turn failed or was stopped. */
 function withoutSettledRequest(message: StoreMessage, settled: ReadonlySet<string>): StoreMessage {
   const { tool } = message;
-  if (tool?.permission?.status !== "pending" || !settled.has(tool.permission.id)) return message;
-  const permission = { ...tool.permission, status: "cancelled" };
-  return { ...message, tool: { ...tool, state: "stopped", permission } };
+  const { permission } = tool ?? {};
+  if (!tool || !permission || !settled.has(permission.id)) return message;
+  // The store calls a dismissed review completed, so that it does not wait again. Nobody approved it.
+  if (permission.status === "canceled") return { ...message, tool: { ...tool, state: "stopped" } };
+  if (permission.status !== "pending") return message;
+  const cancelled = { ...permission, status: "cancelled" };
+  return { ...message, tool: { ...tool, state: "stopped", permission: cancelled } };
 }

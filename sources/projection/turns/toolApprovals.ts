@@ -2,6 +2,7 @@
 import { isRecord, stringifyJson } from "@zanvo/zoda/lib/records";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { expiredPermission, guardedToolName } from "./gateOutcomes";
+import { ROOT_AGENT } from "./latestTurn";
 import {
   isToolMessage,
   type TerminalTurns,
@@ -25,7 +26,6 @@ interface Candidate {
   readonly message: ToolMessage;
 }
 
-const ROOT_AGENT = "agent_root";
 const COVERAGE_KEY = "verificationCoverage";
 const MAX_COVERAGE_DEPTH = 8;
 const IDENTIFYING_KEYS = ["command", "path", "filePath", "query", "url"];

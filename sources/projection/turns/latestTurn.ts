@@ -1,0 +1,31 @@
+/** Tells on which turn the session's own agent works, or has worked last. */
+import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
+import { trimmedTurn } from "../messages/turnRoutes";
+
+export const ROOT_AGENT = "agent_root";
+
+export interface LatestTurn {
+  readonly turn: string;
+  /** The position of its first message. */
+  readonly start: number;
+}
+
+/** Null for a sub-agent, which works beside the session's own agent. */
+export function turnOfOwnMessage(message: StoreMessage): string | null {
+  return !message.agent || message.agent === ROOT_AGENT ? trimmedTurn(message) : null;
+}
+
+/** Null for a notice, too: a turn can fail before the agent takes it up. */
+export function turnOfOwnOutput(message: StoreMessage): string | null {
+  const isOutput = message.kind === "agent-text" || message.kind === "tool-call";
+  return isOutput ? turnOfOwnMessage(message) : null;
+}
+
+export function latestTurn(
+  messages: readonly StoreMessage[],
+  turnOf: (message: StoreMessage) => string | null,
+): LatestTurn | null {
+  const latest = messages.findLast((message) => turnOf(message) !== null);
+  const turn = latest && turnOf(latest);
+  return turn ? { turn, start: messages.findIndex((each) => trimmedTurn(each) === turn) } : null;
+}
