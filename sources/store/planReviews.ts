@@ -19,7 +19,8 @@ export function applyDismissedZodaPlanReviewStates(
 ): readonly StoreMessage[] {
   if (!dismissedIds?.length) return messages;
   return messages.map((message) => {
-    if (!isZodaPlanReviewMessage(message) || !dismissedIds.includes(message.id)) return message;
+    if (!isZodaPlanReviewMessage(message)) return message;
+    if (!dismissedIds.some((id) => isNamed(message, id))) return message;
     const { tool } = message;
     if (tool.permission?.status !== "pending" && tool.state !== "running") return message;
     const permissionId = tool.permission?.id ?? tool.id ?? message.id;
@@ -31,19 +32,19 @@ export function applyDismissedZodaPlanReviewStates(
 export function settlePersistedZodaPlanReview(
   snapshot: ZanvoZodaStoreSnapshot,
   sessionId: string,
-  messageId: string,
+  reviewId: string,
   status: string,
   guidance?: string | null,
   options: { readonly suppressFuturePendingSync?: boolean } = {},
 ): boolean {
   const entry = snapshot.sessionMessages.get(sessionId);
-  const isTarget = planReviewWithId(messageId);
+  const isTarget = planReviewWithId(reviewId);
   if (!entry?.messages.some(isTarget)) return false;
 
   const messages = entry.messages.map((message) =>
-    isTarget(message) ? settled(message, messageId, status, guidance) : message,
+    isTarget(message) ? settled(message, reviewId, status, guidance) : message,
   );
-  const dismissed = new Set(entry.dismissedZodaPlanReviewIds).add(messageId);
+  const dismissed = new Set(entry.dismissedZodaPlanReviewIds).add(reviewId);
   snapshot.applySessionMessages(
     sessionId,
     messages,
@@ -58,26 +59,33 @@ export function settlePersistedZodaPlanReview(
 export function dismissPersistedZodaPlanReview(
   snapshot: ZanvoZodaStoreSnapshot,
   sessionId: string,
-  messageId: string,
+  reviewId: string,
 ): boolean {
-  const isPending = snapshot.sessionMessages
-    .get(sessionId)
-    ?.messages.filter(planReviewWithId(messageId))
-    .some(({ tool }) => tool.permission?.status === "pending");
+  const { messages = [] } = snapshot.sessionMessages.get(sessionId) ?? {};
+  // An answer, as from another device, is a message of its own.
+  const known = messages.filter((message) => isNamed(message, reviewId));
+  const isPending =
+    known.some(isZodaPlanReviewMessage) &&
+    known.every(({ tool }) => tool?.permission?.status === "pending");
   if (!isPending) return false;
   return settlePersistedZodaPlanReview(
     snapshot,
     sessionId,
-    messageId,
+    reviewId,
     "canceled",
     EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE,
     { suppressFuturePendingSync: true },
   );
 }
 
-function planReviewWithId(messageId: string) {
+function planReviewWithId(reviewId: string) {
   return (message: StoreMessage): message is PlanReviewMessage =>
-    message.id === messageId && isZodaPlanReviewMessage(message);
+    isZodaPlanReviewMessage(message) && isNamed(message, reviewId);
+}
+
+/** A review goes by the id of its message and by that of its call, which is what an answer names. */
+function isNamed({ id, tool }: StoreMessage, reviewId: string): boolean {
+  return id === reviewId || tool?.id === reviewId;
 }
 
 function settled(

@@ -277,24 +277,35 @@ describe("transcripts", () => {
     });
   });
 
-  test("a dismissed plan review stays canceled through reloads", () => {
-    const review = message(1, {
-      kind: "tool-call",
-      tool: {
-        id: "m1",
-        name: "zoda_plan_review",
-        state: "running",
-        permission: { id: "m1", status: "pending" },
-      },
-    });
-    state().applySessionMessages("s", [review]);
-    expect(dismissPersistedZodaPlanReview(state(), "s", "m1")).toBe(true);
-    state().applySessionMessages("s", [review], { dismissedZodaPlanReviewIds: undefined });
+  const CALL = "zoda:plan:1";
+  const planReview = message(1, {
+    kind: "tool-call",
+    tool: {
+      id: CALL,
+      name: "zoda_plan_review",
+      state: "running",
+      permission: { id: CALL, status: "pending" },
+    },
+  });
+
+  test.each(["m1", CALL])("a plan review that is dismissed as %s stays canceled", (id) => {
+    state().applySessionMessages("s", [planReview]);
+    expect(dismissPersistedZodaPlanReview(state(), "s", id)).toBe(true);
+    state().applySessionMessages("s", [planReview], { dismissedZodaPlanReviewIds: undefined });
     expect(state().sessionMessages.get("s")?.messages[0]?.tool).toMatchObject({
       state: "completed",
       permission: { status: "canceled" },
     });
-    expect(dismissPersistedZodaPlanReview(state(), "s", "m1")).toBe(false);
+    expect(dismissPersistedZodaPlanReview(state(), "s", id)).toBe(false);
+  });
+
+  test("a plan review that another device has approved is not dismissed", () => {
+    const permission = { id: CALL, status: "approved" };
+    const answer = { id: CALL, name: "tool", state: "completed", permission };
+    const transcript = [planReview, message(2, { kind: "tool-call", tool: answer })];
+    state().applySessionMessages("s", transcript);
+    expect(dismissPersistedZodaPlanReview(state(), "s", CALL)).toBe(false);
+    expect(state().sessionMessages.get("s")?.messages).toEqual(transcript);
   });
 });
 

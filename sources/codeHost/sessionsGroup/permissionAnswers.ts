@@ -1,5 +1,6 @@
 /** Answers the agent's permission requests and questions. */
 import type { SessionPermissionOperations } from "@zanvo/zoda/host/hostGroups";
+import { quietly } from "@zanvo/zoda/lib/quietly";
 import { isBoundedText, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { hasFinishedState, isToolMessage } from "@zanvo/zoda/projection/turns/toolCallGroups";
 import { identityOf } from "@zanvo/zoda/records/ownerScope";
@@ -63,9 +64,12 @@ export function createPermissionAnswers(
     fields: UnknownRecord,
   ): Promise<void> {
     const { ok, error } = await answer(sessionId, requestId, fields);
+    if (ok) return;
     // A plan review outlives a restart of its agent; nobody waits for it then, so it is closed here.
-    if (ok || dismissPersistedZodaPlanReview(store.getSnapshot(), sessionId, requestId)) return;
-    throw new Error(error ?? "The agent is no longer waiting for that permission.");
+    if (!dismissPersistedZodaPlanReview(store.getSnapshot(), sessionId, requestId))
+      throw new Error(error ?? "The agent is no longer waiting for that permission.");
+    // Until it is read again, the session says that it needs the user.
+    quietly(() => syncClient?.refreshSession(sessionId));
   }
 
   return {

@@ -71,6 +71,11 @@ export function computeTurnState(
   const awaitingPermission = storeMessages
     ? awaitsAnswer(storeMessages)
     : decryptedHasPendingPermissionGate(rows);
+  // It turned out that the agent was restarted, and no longer knows of the turn.
+  const isForgotten = storeMessages?.at(-1)?.tool?.permission?.status === "canceled";
+  if (open && isForgotten && !awaitingPermission) {
+    return { inFlight: false, attention: null, awaitingPermission: false, stopped: false };
+  }
   const settledAttention = inFlight ? null : attentionAfterTurn(marks);
   return {
     inFlight,

@@ -1,6 +1,5 @@
 import { act, screen } from "@testing-library/react";
 import {
-  event,
   gateAnswer,
   gateStart,
   toolEnd,
@@ -356,10 +355,10 @@ test("a plan review that the server no longer waits for does not switch on all e
       dismissPersistedZodaPlanReview(host.store.getSnapshot(), sessionId, requestId);
     },
   });
-  const id = "zoda:plan:1";
-  show(event({ t: "tool-call-start", call: id, name: "zoda_plan_review" }, { id }));
+  show(toolStart("zoda:plan:1", "zoda_plan_review"));
   await press("Allow all edits");
-  screen.getByText("The request was cancelled");
+  screen.getByText(/^This plan review expired.*Request a new plan/);
+  screen.getByRole("img", { name: "Stopped" });
   expect(setPermissionMode).not.toHaveBeenCalled();
 });
 

@@ -5,6 +5,7 @@ import { collapseWhitespace } from "@zanvo/zoda/lib/text";
 import { LEFT_TO_RIGHT_MARK } from "@zanvo/zoda/lib/textDirection";
 import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import type { StoreToolCall, ToolPermission } from "@zanvo/zoda/records/storeMessage";
+import { EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE } from "@zanvo/zoda/store/planReviews";
 import { toolTitle } from "../calls/callTitle";
 import { toolKindOf } from "../calls/toolKinds";
 
@@ -32,7 +33,7 @@ const OUTCOMES: Readonly<Record<string, string>> = {
   run: "Allowed for this run",
   approved: "Allowed",
   expired: "The request expired",
-  canceled: "The request was cancelled",
+  canceled: EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE,
   cancelled: "The request was cancelled",
 };
 

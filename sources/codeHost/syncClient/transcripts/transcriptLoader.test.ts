@@ -114,17 +114,20 @@ test("a transcript that another writer dropped from the store is written again",
   expect(texts()).toEqual(["hello"]);
 });
 
-test("a dismissed plan review does not ask for attention again after a reload", async () => {
-  const { client, server, store, session, transcript } = await startTestSyncClient();
+test("a dismissed plan review neither asks for attention nor keeps its turn open", async () => {
+  const { client, server, store, session } = await startTestSyncClient();
   const review = { t: "tool-call-start", call: "zoda:plan:1", name: "zoda_plan_review", args: {} };
+  server.append(SESSION, agentEvent({ t: "turn-start" }));
   server.append(SESSION, agentEvent(review));
   await client.loadMessages(SESSION);
   expect(session()?.attention).toBe("awaiting");
-  const messageId = transcript()?.messages[0]?.id ?? "";
-  expect(dismissPersistedZodaPlanReview(store.getSnapshot(), SESSION, messageId)).toBe(true);
+  expect(dismissPersistedZodaPlanReview(store.getSnapshot(), SESSION, review.call)).toBe(true);
   server.append(SESSION, agentEvent({ t: "usage" }));
   await client.loadMessages(SESSION, FORCE);
-  expect(session()?.attention).toBeNull();
+  expect(session()).toMatchObject({ attention: null, turnInFlight: false });
+  server.append(SESSION, userText("Plan it again"));
+  await client.loadMessages(SESSION, FORCE);
+  expect(session()?.turnInFlight).toBe(true);
 });
 
 test("an inactive session stays offline and lists the messages that no turn took up", async () => {
