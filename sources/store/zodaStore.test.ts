@@ -324,6 +324,17 @@ describe("streaming text", () => {
     });
   }
 
+  test("a text leaves with its turn, and what was held back stays out", () => {
+    state().applySessions([{ id: "s", turnInFlight: true }]);
+    stream("a");
+    stream("ab");
+    state().applySessions([{ id: "s", seq: 2 }]);
+    expect(shown()).toBe("a");
+    state().applySessions([{ id: "s", turnInFlight: false }]);
+    vi.runAllTimers();
+    expect(shown()).toBeUndefined();
+  });
+
   test("the newest entry is published 80 ms after the last one", () => {
     stream("a");
     vi.advanceTimersByTime(10);

@@ -2,6 +2,7 @@
 import { sameReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import { ownValue } from "@zanvo/zoda/lib/records";
 import { deriveMachineRuntimeState } from "@zanvo/zoda/records/machineRuntimeState";
+import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import type {
   ZanvoZodaStoreOperations as Operations,
@@ -10,7 +11,7 @@ import type {
   ZanvoZodaStore,
   ZanvoZodaStoreSnapshot,
 } from "@zanvo/zoda/records/storeSnapshot";
-import { mergeRows, withEntry, withoutEntry } from "./copyOnWrite";
+import { filterEntries, mergeRows, withEntry, withoutEntry } from "./copyOnWrite";
 import { mergeMachine, mergeWorkspace, reconcileSessions } from "./mergeRules";
 import {
   beginLoad,
@@ -43,7 +44,8 @@ export function createStandaloneZanvoZodaStore(initial: InitialStoreState = {}):
     commit({ ...state, streamingText: withEntry(state.streamingText, sessionId, entry) }),
   );
 
-  function commit(next: State): void {
+  function commit(changed: State): void {
+    const next = changed.sessions === state.sessions ? changed : withoutEndedStreams(changed);
     if (Object.entries(next).every(([field, value]) => value === ownValue(state, field))) return;
     // Wherever streaming text is dropped, an entry still waiting must not bring it back.
     if (next.streamingText !== state.streamingText) hold.retain((id) => next.streamingText.has(id));
@@ -184,6 +186,13 @@ function createInitialState(initial: InitialStoreState): State {
 
 function withSessions(state: State, rows: readonly SessionRow[], replace = false): State {
   return { ...state, sessions: reconcileSessions(state.sessions, rows, replace) };
+}
+
+/** A text goes with its turn, however that ended: the next turn would show it as its own. */
+function withoutEndedStreams(state: State): State {
+  const { sessions, streamingText } = state;
+  const isWritten = (id: string): boolean => !sessions.has(id) || hasOpenTurn(sessions.get(id));
+  return { ...state, streamingText: filterEntries(streamingText, isWritten) };
 }
 
 function withoutTranscript(state: State, sessionId: string): State {

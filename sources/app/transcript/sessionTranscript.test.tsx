@@ -328,6 +328,20 @@ test.each([
   expect(text()).toMatch(/That is all\.(?!.*The answer is)/);
 });
 
+test("a text of the turn before is not shown as that of the next one, nor hidden by a late row", () => {
+  const { show, work, stream, text } = openWorking();
+  const first = [userText("Go"), agentText("I look around.")];
+  show(...first);
+  work(true);
+  stream("The answer is");
+  show(agentText("Early", { turn: "t0" }), ...first, agentText("Late", { turn: "t0" }));
+  expect(text()).toContain("The answer is");
+  // The connection was lost until the agent worked on the next message.
+  const call = { t: "tool-call-start", call: "c1", name: "znv_read", args: { path: "a" } };
+  show(...first, userText("And?"), event(call, { turn: "t2" }));
+  expect(text()).not.toContain("The answer is");
+});
+
 test("an answer is not called unfinished while its message is still to be loaded", () => {
   const { show, work, stream, endTurn, text } = openWorking();
   show(userText("Go"));

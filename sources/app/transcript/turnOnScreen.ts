@@ -4,6 +4,7 @@ import {
   stripHiddenContent,
   visibleStreamingText,
 } from "@zanvo/zoda/projection/messages/hiddenContent";
+import { latestTurn, turnOfOwnMessage } from "@zanvo/zoda/projection/turns/latestTurn";
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
@@ -34,8 +35,10 @@ export function watchTurn(): Watch {
   let awaited = NONE;
   let awaitedAfter: StoreMessage["id"] | undefined;
 
-  return (session, transcript, streamed) => {
+  return (session, transcript, newest) => {
     const messages = transcript?.messages ?? [];
+    // While the connection was lost, the next turn may have begun unseen.
+    const streamed = newest && !isPast(newest.turn, messages) ? newest : undefined;
     const end = `${messages.at(-1)?.id} ${transcript?.conversationMessagePositions?.at(-1)?.id}`;
     const isInFlight = hasOpenTurn(session);
     if (!isInFlight) restedAt = end;
@@ -44,7 +47,6 @@ export function watchTurn(): Watch {
     const isEarly = isInFlight && restedAt === end && !leadsOn(messages.at(-1));
     const isWorking = isInFlight && !isEarly;
     if (isWorking && !wasWorking) latest = null;
-    // While the connection was lost, the next turn may have begun unseen.
     if (latest && isPast(latest.turn, messages)) latest = null;
     wasWorking = isWorking;
     // Messages are loaded in order, so the agent's next ones bring the awaited texts, if they were kept.
@@ -79,10 +81,11 @@ function leadsOn(message: StoreMessage | undefined): boolean {
   return message?.kind === "user-text" || message?.tool?.state === "running";
 }
 
-/** Whether another turn has written messages since. */
+/** Whether a later turn has written messages. Those of an earlier one can still arrive. */
 function isPast(turn: string | null, messages: readonly StoreMessage[]): boolean {
-  const newest = messages.findLast((message) => message.turn)?.turn;
-  return turn !== null && newest !== turn && messages.some((message) => message.turn === turn);
+  const latest = latestTurn(messages, turnOfOwnMessage);
+  if (turn === null || !latest || latest.turn === turn) return false;
+  return messages.slice(0, latest.start).some((message) => message.turn === turn);
 }
 
 function continues(next: StreamingTextEntry, previous: StreamingTextEntry): boolean {

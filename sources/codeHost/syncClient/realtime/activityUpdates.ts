@@ -45,7 +45,6 @@ export class ActivityUpdates {
     }
     this.pendingSessionHeartbeats.delete(id);
     core.applySessionUpdates([{ ...patch, runnerAttached: active }]);
-    if (!active) core.clearStreamingText(id);
     cache.refreshUndelivered(id);
 
     if (!cache.isLoaded(id)) return;

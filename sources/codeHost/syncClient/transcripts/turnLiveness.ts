@@ -117,7 +117,6 @@ export class TurnLiveness {
   private closeTurn(sessionId: string, outcome: Partial<Session> = {}): void {
     this.stopWatch(sessionId);
     this.core.applySessionUpdates([{ ...outcome, id: sessionId, ...NO_OPEN_TURN }]);
-    this.core.clearStreamingText(sessionId);
   }
 
   /** Something new may lead to another turn, or to the rest of this one. */
