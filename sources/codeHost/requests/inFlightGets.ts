@@ -1,12 +1,15 @@
 /** Lets identical GET requests that overlap in time share one network request. */
 
-import { throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { onAbort, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { raceAbort } from "@zanvo/zoda/sync/settledReads";
 
 interface SharedRead {
   readonly response: Promise<Response>;
+  /** Of its callers. One without a signal waits until the end. */
+  readonly signals: (AbortSignal | null | undefined)[];
   waiting: number;
+  abort(): void;
 }
 
 const STREAMING_PATH = /\/(?:negotiate|stream|events)$/i;
@@ -44,12 +47,27 @@ function shareReads(fetch: FetchFunction): FetchFunction {
   const reads = new Map<string, SharedRead>();
 
   function start(key: string, url: string, init: RequestInit): SharedRead {
+    const controller = new AbortController();
     const response = Promise.resolve()
-      .then(() => fetch(url, init))
-      .finally(() => reads.delete(key));
-    const read = { response, waiting: 0 };
+      .then(() => fetch(url, { ...init, signal: controller.signal }))
+      .finally(() => forget(key, read));
+    const abort = (): void => controller.abort();
+    const read: SharedRead = { response, signals: [], waiting: 0, abort };
     reads.set(key, read);
     return read;
+  }
+
+  function forget(key: string, read: SharedRead): void {
+    if (reads.get(key) === read) reads.delete(key);
+  }
+
+  /**
+   * The request may never be answered, so the next caller sends one of its own. It goes on for those who
+   * still wait, but without them it would only take a connection, of which browsers have few.
+   */
+  function giveUp(key: string, read: SharedRead): void {
+    forget(key, read);
+    if (read.signals.every((signal) => signal?.aborted)) read.abort();
   }
 
   return async (url, init) => {
@@ -60,6 +78,7 @@ function shareReads(fetch: FetchFunction): FetchFunction {
     throwIfAborted(signal, "The operation was aborted.");
 
     const read = reads.get(key) ?? start(key, url, shared);
+    read.signals.push(signal);
     read.waiting += 1;
     const own = read.response.then((response) => {
       read.waiting -= 1;
@@ -68,7 +87,8 @@ function shareReads(fetch: FetchFunction): FetchFunction {
       if (signal?.aborted) taken.body?.cancel().catch(() => undefined);
       return taken;
     });
-    return raceAbort(own, signal);
+    const stopListening = onAbort(signal, () => giveUp(key, read));
+    return raceAbort(own, signal).finally(stopListening);
   };
 }
 

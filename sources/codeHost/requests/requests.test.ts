@@ -156,6 +156,42 @@ describe("overlapping reads", () => {
   });
 });
 
+describe("a read that is not answered", () => {
+  test("is not handed to the next caller once one has given up, but answers those who wait", async () => {
+    const held = heldRoute({ n: 1 });
+    const { host, requests, routes } = createRoutedHost({ "GET /x": held.route });
+    const controller = new AbortController();
+    const impatient = host.api.fetchJson("/x", { signal: controller.signal });
+    const patient = host.api.fetchJson("/x");
+    await held.reached;
+    routes["GET /x"] = { n: 2 };
+    controller.abort();
+    await expect(impatient).rejects.toMatchObject({ name: "AbortError" });
+    expect(await host.api.fetchJson("/x")).toEqual({ n: 2 });
+    held.release();
+    expect(await patient).toEqual({ n: 1 });
+    expect(requests).toHaveLength(2);
+  });
+
+  test("ends with its last caller", async () => {
+    const held = heldRoute({ n: 1 });
+    const { host, requests } = createRoutedHost({ "GET /x": held.route });
+    const controllers = [new AbortController(), new AbortController()];
+    const reads = controllers.map(({ signal }) => host.api.fetchJson("/x", { signal }));
+    await held.reached;
+    const isAborted = controllers.map((controller) => {
+      controller.abort();
+      return requests[0]?.signal?.aborted;
+    });
+    expect(isAborted).toEqual([false, true]);
+    expect(requests).toHaveLength(1);
+    expect((await Promise.allSettled(reads)).map(({ status }) => status)).toEqual([
+      "rejected",
+      "rejected",
+    ]);
+  });
+});
+
 describe("identity-bound requests", () => {
   test.each<[Partial<typeof IDENTITY>, string, RequestInit, string]>([
     [{ accountId: " " }, "/x", {}, "invalid account or server identity"],

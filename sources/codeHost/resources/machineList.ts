@@ -17,8 +17,9 @@ export function createMachineList(
   const { store, api, serverPersistence } = context;
 
   const refreshServerMachines = sharePerOwner(context, () =>
-    loadResource(context, "machines", async () => {
-      const rows = readRequiredArrayPayload(await api.fetchJson("/v1/machines"), "machines");
+    loadResource(context, "machines", async (signal) => {
+      const list = await api.fetchJson("/v1/machines", { signal });
+      const rows = readRequiredArrayPayload(list, "machines");
       const decrypt = await getDecryptor();
       return {
         resource: "machines",

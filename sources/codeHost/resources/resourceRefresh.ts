@@ -1,5 +1,6 @@
 /** Loads a list from the server into the store, unless the load has been superseded by then. */
 import { type ReadOwnerScope, readOwnerScopeKey } from "@zanvo/zoda/host/readOwnerScope";
+import { abortAfter } from "@zanvo/zoda/lib/abort";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
 import type {
   ResourceLoadRequest,
@@ -7,6 +8,9 @@ import type {
   ResourceSnapshot,
 } from "@zanvo/zoda/records/storeSnapshot";
 import { type HostContext, isCurrentOwner } from "../hostContext";
+
+/** Later loads share one that is under way, and would share one that the server never answers. */
+const LIST_LIMIT_MS = 30_000;
 
 export function ownsResourceLoad(
   context: HostContext,
@@ -24,13 +28,14 @@ export function ownsResourceLoad(
 export async function loadResource<Name extends ResourceName>(
   context: HostContext,
   resource: Name,
-  read: () => Promise<ResourceSnapshot & { readonly resource: Name }>,
+  read: (signal: AbortSignal) => Promise<ResourceSnapshot & { readonly resource: Name }>,
 ): Promise<void> {
   const { store } = context;
   const owner = context.readCurrentOwnerScope();
   const request = store.getSnapshot().beginResourceLoad(resource, owner);
   try {
-    const loaded = await read();
+    const tooLate = (): Error => new Error(`The server did not list the ${resource} in time.`);
+    const loaded = await abortAfter(LIST_LIMIT_MS, tooLate, read);
     if (ownsResourceLoad(context, resource, request, owner))
       store.getSnapshot().applyResourceSnapshot(loaded, request);
   } catch (error) {

@@ -3,7 +3,7 @@ import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHostWorkspaces } from "@zanvo/zoda/host/hostGroups";
 import type { StandaloneZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { encodeBase64, encodeBase64Url } from "@zanvo/zoda/lib/bytes";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { bootstrapStandaloneZanvoZodaHost } from "../hostBootstrap";
 import { createRoutedHost, heldRoute, IDENTITY } from "../testing/routedHost";
 
@@ -155,6 +155,18 @@ describe("machines", () => {
     late.release();
     await refreshing;
     expect(await host.machines.listMachines()).toMatchObject([{ id: "second" }]);
+  });
+
+  test("are listed again although the server has never answered before", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const silent = () => new Promise(() => undefined);
+    const { host, routes } = createRoutedHost({ "GET /v1/machines": silent });
+    const unanswered = expect(host.machines.refreshMachines()).rejects.toThrow("in time");
+    await vi.advanceTimersByTimeAsync(30_000);
+    await unanswered;
+    routes["GET /v1/machines"] = [{ id: "m1" }];
+    expect(await host.machines.listMachines()).toMatchObject([{ id: "m1" }]);
   });
 
   test.each([[{ machines: [{ id: "m1" }] }], [new Response("", { status: 500 })]])(

@@ -20,16 +20,17 @@ export function createWorkspacesGroup(context: HostContext): ZanvoZodaHostWorksp
   let finishedWrites = 0;
 
   /** A list that was requested before a write finished would undo that write, so it is read again. */
-  async function fetchList(): Promise<unknown> {
+  async function fetchList(signal: AbortSignal): Promise<unknown> {
     const owner = context.readCurrentOwnerScope();
     const writesBefore = finishedWrites;
-    const list = await api.fetchJson("/v1/workspaces");
-    return finishedWrites !== writesBefore && isCurrentOwner(context, owner) ? fetchList() : list;
+    const list = await api.fetchJson("/v1/workspaces", { signal });
+    const isOutdated = finishedWrites !== writesBefore && isCurrentOwner(context, owner);
+    return isOutdated ? fetchList(signal) : list;
   }
 
   const refreshServerWorkspaces = sharePerOwner(context, () =>
-    loadResource(context, "workspaces", async () => {
-      const rows = readRequiredArrayPayload(await fetchList(), "workspaces");
+    loadResource(context, "workspaces", async (signal) => {
+      const rows = readRequiredArrayPayload(await fetchList(signal), "workspaces");
       return { resource: "workspaces", rows: rows.map(normalizeWorkspace) };
     }),
   );

@@ -11,8 +11,9 @@ export function createSessionList(context: HostContext): SessionListOperations {
     if (syncClient) {
       await syncClient.start();
     } else if (serverPersistence) {
-      await loadResource(context, "sessions", async () => {
-        const rows = readRequiredArrayPayload(await api.fetchJson("/v1/sessions"), "sessions");
+      await loadResource(context, "sessions", async (signal) => {
+        const list = await api.fetchJson("/v1/sessions", { signal });
+        const rows = readRequiredArrayPayload(list, "sessions");
         return { resource: "sessions", rows: rows.map(normalizeSession) };
       });
     }
