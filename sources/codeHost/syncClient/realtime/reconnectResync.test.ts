@@ -53,6 +53,17 @@ test.each([
   expect(server.received(LIST)).toEqual([]);
 });
 
+test("a poll reloads a turn whose agent has a slow clock", async () => {
+  const { client, server, hub } = await startTestSyncClient();
+  const { content, ...record } = agentText("I begin.");
+  server.append(SESSION, agentEvent({ t: "turn-start" }));
+  server.append(SESSION, { ...record, content: { ...content, time: Date.now() - 3_600_000 } });
+  await client.loadMessages(SESSION);
+  server.requests.length = 0;
+  await hub.poll();
+  expect(server.received(PAGE)).toHaveLength(1);
+});
+
 test.each([true, false])(
   "the error mark of a failed turn outlasts a reconnect, also with active %s",
   async (active) => {

@@ -17,7 +17,7 @@ export interface MessageHydration {
   readonly maxSeq: number;
   readonly decryptedMessages: readonly DecryptedSessionMessage[];
   readonly zodaTurnReceipts: readonly ZodaTurnReceipt[];
-  /** The time of the newest store message; 0 when there is none. */
+  /** The latest time that any message or row has had; 0 when there is none. */
   readonly latestMessageAt: number;
 }
 

@@ -124,7 +124,12 @@ export class TranscriptPass {
       maxSeq: newestRow?.seq ?? previous?.maxSeq ?? 0,
       decryptedMessages: rows,
       zodaTurnReceipts: receipts,
-      latestMessageAt: messages.at(-1)?.createdAt ?? 0,
+      // A message has its agent's time, and that clock can be slow. A row has the server's.
+      latestMessageAt: Math.max(
+        previous?.latestMessageAt ?? 0,
+        messages.at(-1)?.createdAt ?? 0,
+        newestRow?.createdAt ?? 0,
+      ),
     };
 
     cache.setHydration(sessionId, hydration);
