@@ -3,6 +3,7 @@ import { useAllMachines, useAllWorkspaces } from "@zanvo/zoda/hooks/storeHooks";
 import { quietly } from "@zanvo/zoda/lib/quietly";
 import { onAppActiveChange } from "@zanvo/zoda/platform/appState";
 import { onWindowEvent } from "@zanvo/zoda/platform/browser/page";
+import { subscribeControlRealtimeConnection } from "@zanvo/zoda/realtime/controlInvalidation";
 import type { Workspace } from "@zanvo/zoda/records/workspace";
 import { type ReactElement, useEffect, useMemo } from "react";
 import { PaneSection } from "../paneHeader";
@@ -57,6 +58,9 @@ function usePlacesRefresh(): void {
       }),
       // A window that stays in sight beside the program in use is active all the time.
       onWindowEvent("focus", refresh),
+      subscribeControlRealtimeConnection((isConnected) => {
+        if (isConnected) refresh();
+      }),
     ];
     return () => {
       for (const stop of stops) stop();

@@ -1,6 +1,7 @@
 import { act, render, screen } from "@testing-library/react";
 import { ZanvoZodaHostProvider } from "@zanvo/zoda/hooks/hostProvider";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
+import { setControlRealtimeConnected } from "@zanvo/zoda/realtime/controlInvalidation";
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import { press } from "@zanvo/zoda/testing/press";
 import { expect, test, vi } from "vitest";
@@ -52,13 +53,18 @@ test("the last message decides a session's place, but not while its agent works"
   expect(titles()).toBe("Session CSession ASession B");
 });
 
-test("a workspace that was added on a computer appears once the reader comes back", async () => {
+test.each([
+  ["reader", () => window.dispatchEvent(new Event("focus"))],
+  ["connection", () => setControlRealtimeConnected(true)],
+])("a workspace that was added on a computer appears once the %s is back", async (_, comeBack) => {
+  setControlRealtimeConnected(true);
   const { refreshWorkspaces, state } = openList();
+  setControlRealtimeConnected(false);
   window.dispatchEvent(new Event("blur"));
   expect(refreshWorkspaces).toHaveBeenCalledTimes(1);
   const added = { id: "w1", title: "shop", cwd: "/shop", executionEnvironmentId: "on-m1" };
   refreshWorkspaces.mockImplementation(() => state().applyWorkspaces([added]));
-  await act(async () => window.dispatchEvent(new Event("focus")));
+  await act(async () => comeBack());
   screen.getByRole("button", { name: "New session in shop" });
 });
 
