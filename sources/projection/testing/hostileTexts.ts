@@ -8,6 +8,7 @@ export function hostileTexts(length: number): string[] {
     flood("Bearer "),
     flood("-----BEGIN PRIVATE KEY-----"),
     flood("TOKEN=abcdefgh\n"),
+    `TOKEN="${flood('\\"')}`,
     flood("Bearer abcdefghijklmnopqrstuvwxyz "),
     `a${flood("_")}token=abcdefgh`,
     `${flood("![")})`,

@@ -46,8 +46,16 @@ const KNOWN_SHAPES: readonly (readonly [SensitiveValueKind, string, RegExp])[] =
   ["private-key", "PRIVATE_KEY", PRIVATE_KEY_BLOCK],
 ];
 
-const ASSIGNMENT =
-  /(?:^|[\r\n])\s*(?:export\s+)?([A-Za-z_]\w*)\s*=\s*(?:["']([^"'\r\n]*)["']|([^\s#]+))|[\r\n]\s*/g;
+/** Of the same line: the next one may hold another assignment. */
+const BLANKS = String.raw`[^\S\r\n]*`;
+/** A quote behind a backslash belongs to the value. Without a limit, backslashes could fill the stack. */
+const QUOTED = ['"', "'"].map(
+  (quote) => String.raw`${quote}([^${quote}\\\r\n]*(?:\\.[^${quote}\\\r\n]*){0,99})${quote}`,
+);
+const ASSIGNMENT = new RegExp(
+  String.raw`(?:^|[\r\n])\s*(?:export\s+)?([A-Za-z_]\w*)${BLANKS}=${BLANKS}(?:${QUOTED.join("|")}|(\S+))|[\r\n]\s*`,
+  "g",
+);
 const SECRET_NAME =
   /(password|passwd|secret|token|credential|api[_-]?key|private[_-]?key|access[_-]?key|pat)$/i;
 const VARIABLE_REFERENCE = /^\$\{[A-Za-z_]\w*\}$/;
@@ -85,8 +93,8 @@ export function detectEnvironmentAssignments(text: string): EnvironmentAssignmen
 
 function* scanAssignments(text: string): Generator<EnvironmentAssignment> {
   for (const match of text.matchAll(ASSIGNMENT)) {
-    const [whole, name, quoted, bare] = match;
-    const value = quoted ?? bare;
+    const [whole, name, ...values] = match;
+    const value = values.find((each) => each !== undefined);
     if (name === undefined || value === undefined) continue;
     const valueStart = match.index + whole.lastIndexOf(value);
     const valueEnd = valueStart + value.length;
