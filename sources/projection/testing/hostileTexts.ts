@@ -9,6 +9,7 @@ export function hostileTexts(length: number): string[] {
     flood("-----BEGIN PRIVATE KEY-----"),
     flood("TOKEN=abcdefgh\n"),
     `TOKEN="${flood('\\"')}`,
+    flood("://token: "),
     flood("Bearer abcdefghijklmnopqrstuvwxyz "),
     `a${flood("_")}token=abcdefgh`,
     `${flood("![")})`,

@@ -56,8 +56,16 @@ const ASSIGNMENT = new RegExp(
   String.raw`(?:^|[\r\n])\s*(?:export\s+)?([A-Za-z_]\w*)${BLANKS}=${BLANKS}(?:${QUOTED.join("|")}|(\S+))|[\r\n]\s*`,
   "g",
 );
-const SECRET_NAME =
-  /(password|passwd|secret|token|credential|api[_-]?key|private[_-]?key|access[_-]?key|pat)$/i;
+const SECRET_WORDS =
+  "password|passwd|secret|token|credential|api[_-]?key|private[_-]?key|access[_-]?key|pat";
+const SECRET_NAME = new RegExp(`(?:${SECRET_WORDS})$`, "i");
+/** Anywhere in a line, as in JSON, YAML, a query, or an option or a variable of a command. */
+const SECRET_FIELD = new RegExp(
+  String.raw`(?<![\w$])(\w*(?:${SECRET_WORDS}))(=|["']?${BLANKS}[:=]${BLANKS})["']?([^\s"'\`,;:|<>(){}[\]]+)`,
+  "gi",
+);
+const URL_PASSWORD = /:\/\/[^\s:@/?#]*:([^\s@/]+)@/g;
+const LETTER_BESIDE_DIGIT = /(?<=[a-z])\d|(?<=\d)[a-z]/gi;
 const VARIABLE_REFERENCE = /^\$\{[A-Za-z_]\w*\}$/;
 const BEARER_TOKEN = /\bBearer\s+([\w.~+/-]{20}[\w.~+/-]*=*)/gi;
 const WEB_TOKEN = /\b(eyJ[\w-]{8}[\w-]*\.[\w-]{8}[\w-]*\.[\w-]{8}[\w-]*)\b|\beyJ[\w-]*/g;
@@ -70,7 +78,7 @@ const TOKEN_SHAPES = [
 const MIN_ASSIGNED_SECRET_LENGTH = 8;
 const MIN_DISTINCT_CHARACTERS = 6;
 
-/** Known token shapes, private keys, secret-named assignments and bearer tokens. */
+/** Known token shapes, private keys, secret-named assignments and fields, and bearer tokens. */
 export function detectSensitiveValues(text: string): SensitiveValueMatch[] {
   return [...scanCertainValues(text, new Coverage(text.length))].sort(byPosition);
 }
@@ -168,11 +176,33 @@ function* scanCertainValues(text: string, coverage: Coverage): Generator<Sensiti
     if (VARIABLE_REFERENCE.test(text.slice(start, end)) || !coverage.claim(start, end)) continue;
     yield certainMatch("assigned-secret", start, end, normalizeSensitiveName(name));
   }
+  for (const { name, start, end } of scanFields(text)) {
+    if (!coverage.claim(start, end)) continue;
+    yield certainMatch("assigned-secret", start, end, normalizeSensitiveName(name));
+  }
   for (const { 0: whole, 1: token = "", index } of text.matchAll(BEARER_TOKEN)) {
     const end = index + whole.length;
     const start = end - token.length;
     if (coverage.claim(start, end)) yield certainMatch("bearer-token", start, end, "BEARER_TOKEN");
   }
+}
+
+/** Code and prose have types, names, dates and references in these places, so the value must look random. */
+function* scanFields(text: string): Generator<{ name: string; start: number; end: number }> {
+  for (const match of text.matchAll(SECRET_FIELD)) {
+    const [whole, name = "", sign, value = ""] = match;
+    const end = match.index + whole.length;
+    if (isMixed(value, sign === "=" ? 1 : 3)) yield { name, start: end - value.length, end };
+  }
+  for (const { 0: whole, 1: value = "", index } of text.matchAll(URL_PASSWORD)) {
+    const end = index + whole.length - 1;
+    if (isMixed(value, 1)) yield { name: "PASSWORD", start: end - value.length, end };
+  }
+}
+
+function isMixed(value: string, leastChanges: number): boolean {
+  if (value.length < MIN_ASSIGNED_SECRET_LENGTH || value.startsWith("$")) return false;
+  return (value.match(LETTER_BESIDE_DIGIT)?.length ?? 0) >= leastChanges;
 }
 
 function* scanAllValues(text: string): Generator<SensitiveValueMatch> {
