@@ -51,7 +51,7 @@ export class TranscriptReading {
 }
 
 export const READING: TurnProcess<StoreMessage, TranscriptReading, undefined> = {
-  // What the session's own agent has left behind must show in the same way before and after a cut.
+  // A settled turn counts as left behind by the session's own agent, and only its output shows that.
   rules: { ...MESSAGE_TURNS, turnOf: turnOfOwnOutput },
   nothing: new TranscriptReading([], []),
   extend(before, messages, _context, isSettled) {

@@ -20,6 +20,7 @@ import { rowContentRole, rowSeq, type TurnContentRole } from "./contentRoles";
 import { isPlanGateId } from "./gateIds";
 import { readTranscript } from "./readTranscript";
 import { hasUnansweredPendingQuestion } from "./structuredQuestion";
+import { eventKindOf } from "./toolCallGroups";
 
 export interface TurnState {
   /** The latest turn is running, or user input waits for a turn. */
@@ -71,9 +72,8 @@ export function computeTurnState(
   const awaitingPermission = storeMessages
     ? awaitsAnswer(storeMessages)
     : decryptedHasPendingPermissionGate(rows);
-  // It turned out that the agent was restarted, and no longer knows of the turn.
-  const isForgotten = storeMessages?.at(-1)?.tool?.permission?.status === "canceled";
-  if (open && isForgotten && !awaitingPermission) {
+  // A review is dismissed when its agent was restarted, and so has forgotten the whole turn.
+  if (open && !awaitingPermission && isDismissedReview(storeMessages?.at(-1))) {
     return { inFlight: false, attention: null, awaitingPermission: false, stopped: false };
   }
   const settledAttention = inFlight ? null : attentionAfterTurn(marks);
@@ -205,6 +205,12 @@ function attentionAfterTurn(marks: TurnMarks): SessionAttention | null {
   if (FAILED_STATUSES.has(marks.endStatus)) return "error";
   const warnedInTurn = warningNoticeSeq >= Math.max(startSeq, 0) && warningNoticeSeq <= endSeq;
   return warnedInTurn || providerWarningSeq >= Math.max(endSeq, 0) ? "warning" : null;
+}
+
+function isDismissedReview(message: StoreMessage | undefined): boolean {
+  // An answer can call itself canceled as well, but it is no start.
+  if (!message || eventKindOf(message) !== "tool-call-start") return false;
+  return message.tool?.permission?.status === "canceled";
 }
 
 function awaitsAnswer(messages: readonly StoreMessage[]): boolean {
