@@ -194,7 +194,10 @@ const CHANGE: readonly Step[] = [
   [run("npm test", shop.testRun(0)), run("npm run build", shop.BUILD), search("toFixed", "")],
   {
     name: "znv_apply_patch",
-    args: { patch: `*** Begin Patch\n*** Delete File: ${shop.UNUSED_PATH}\n*** End Patch` },
+    args: {
+      path: shop.UNUSED_PATH,
+      patch: `*** Begin Patch\n*** Delete File: ${shop.UNUSED_PATH}\n*** End Patch`,
+    },
     result: `Deleted ${shop.UNUSED_PATH}.`,
     deletes: shop.UNUSED_PATH,
   },
