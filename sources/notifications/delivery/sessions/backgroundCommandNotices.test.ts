@@ -15,6 +15,7 @@ test.each([
   ["task.done", 'cd "/a b/c" && cd d; npm ci && npm test', "npm ci && npm test finished"],
   ["task.done", "(cd a\\ b && make -j)\nExit code: 137", "Failed (exit 137): make -j"],
   ["task.done", "cd /a/ls\nsleep 5\nls | wc\nfile\nExit code: -1", "Failed (exit -1): ls | wc"],
+  ["task.done", "#!/bin/sh\nset -e\nmake\nExit code: 2", "Failed (exit 2): make"],
   ["task.done", "cd /srv || exit 1; ls\nExit code: 1", "Failed (exit 1): cd /srv || exit 1; ls"],
 ])("%s with %j", (category, body, title) => {
   expect(

@@ -1,6 +1,7 @@
 /** Words the notice that a session gets when one of its background commands ends. */
 import { capitalized } from "@zanvo/zoda/lib/text";
 import { splitShellCommands } from "@zanvo/zoda/projection/messages/commandOutcome";
+import { withoutPreparation } from "@zanvo/zoda/projection/turns/mainCommand";
 
 export const BACKGROUND_COMMAND_ID_PREFIX = "background-command:";
 
@@ -8,7 +9,7 @@ const FINISHED_TOAST_MS = 8000;
 const WAIT = /^sleep\s+\d+(?:\.\d+)?[smhd]?$/;
 /** A single "&" starts a second command, but not in "2>&1". */
 const MESSAGE = /^echo\b(?!.*[^>]&)/;
-const CHANGE_OF_FOLDER = /^cd\s/;
+const PREPARATION = /^(?:cd|set)\s/;
 
 export interface BackgroundCommandOutcome {
   /** The command as the notification's body names it, without the folder in which it runs. */
@@ -76,21 +77,9 @@ function outcomeText({ failed, exitZoda, timedOut }: BackgroundCommandOutcome): 
   return exitZoda === null ? "failed" : `failed (exit ${exitZoda})`;
 }
 
-/** The first line that does more than change the folder or wait; further lines may be output. */
+/** The first line that does more than prepare or wait; further lines may be output. */
 function labelOf(lines: readonly string[]): string | null {
-  const isPreparation = (part: string) => CHANGE_OF_FOLDER.test(part) || WAIT.test(part);
+  const isPreparation = (part: string) => PREPARATION.test(part) || WAIT.test(part);
   const line = lines.find((each) => !splitShellCommands(each).every(isPreparation)) ?? lines[0];
-  return line === undefined ? null : withoutFolder(line);
-}
-
-function withoutFolder(line: string): string {
-  const command = line.replace(/^\(([^()]*)\)$/, "$1").trim();
-  const separator = /\s*(?:&&|;)\s*/y;
-  let start = 0;
-  for (const part of splitShellCommands(command)) {
-    separator.lastIndex = start + part.length;
-    if (!CHANGE_OF_FOLDER.test(part) || !separator.test(command)) break;
-    start = separator.lastIndex;
-  }
-  return command.slice(start) || command;
+  return line === undefined ? null : withoutPreparation(line.replace(/^\(([^()]*)\)$/, "$1"));
 }
