@@ -1,5 +1,5 @@
 /** What lists and headers show of a session: its title, kind and colour, and their metrics. */
-import { asRecord, nullableString } from "@zanvo/zoda/lib/records";
+import { asRecord, nullableString, textOf, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import type { MarkedSession } from "./sessionActivity";
 import { sessionAccentColor } from "./sessionColors";
 
@@ -18,8 +18,8 @@ const FORK_ENDING = " (fork)";
 export function sessionTitle({ id = "", metadata }: MarkedSession): string {
   const cwd = nullableString(asRecord(metadata?.zodaConfig).cwd);
   return forkNamedFirst(
-    nullableString(metadata?.title) ||
-      nullableString(asRecord(metadata?.summary).text) ||
+    trimmedOrNull(metadata?.title) ||
+      textOf(asRecord(metadata?.summary), "text") ||
       cwd?.split(/[/\\]/).filter(Boolean).at(-1) ||
       id.slice(0, 8),
   );

@@ -70,8 +70,7 @@ function SessionToast({
   const path = sessionPathOf(deepLink);
   const subject = useNotificationTargetTitle(path, {});
   if (isHidden) return null;
-  // A request keeps its lines: in one, a second command would pass for arguments of the first.
-  const shownBody = needsUser(toast) ? body : collapseWhitespace(body ?? "");
+  const detail = [...new Set([subject, body])].filter(Boolean).join(" · ");
   const isOpenable = path !== null || needsUser(toast);
   function open(): void {
     dismiss(group);
@@ -85,7 +84,8 @@ function SessionToast({
       {...timer}
       layout="card"
       title={title}
-      detail={[...new Set([subject, shownBody])].filter(Boolean).join(" · ")}
+      // A request keeps its lines: in one, a second command would pass for arguments of the first.
+      detail={needsUser(toast) ? detail : collapseWhitespace(detail)}
       tone={TONES[kind]}
       actionLabel="Open"
       onAction={isOpenable ? open : undefined}
