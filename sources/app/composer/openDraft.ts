@@ -168,8 +168,7 @@ export class OpenDraft {
   private async deliver(send: Send): Promise<void> {
     const text = trimWritten(this.text.getSnapshot());
     const earlier = this.unconfirmed ?? readUnconfirmedSend(this.name);
-    const isRetry = earlier !== null && textBehind(earlier.text, text) === "";
-    const attempt = { text, localId: isRetry ? earlier.localId : randomUuid() };
+    const attempt = earlier?.text === text ? earlier : { text, localId: randomUuid() };
     this.unconfirmed = attempt;
     keepUnconfirmedSend(this.name, attempt);
     this.unansweredId.set(attempt.localId);
