@@ -75,7 +75,7 @@ export function currentModel(session: Session, models: SessionModelOption[]): Se
   const isOnlyOffer = offers.length === 1 && !(accountId && first.integrationAccountId);
   return (
     offers.find(({ integrationAccountId = null }) => integrationAccountId === accountId) ??
-    // Without a selection key that no offer has, another account would seem to pay.
+    // An empty selection key matches no offer, so the picker marks none as the one that is paid for.
     (isOnlyOffer ? first : { ...first, accountLabel: null, selectionKey: "" })
   );
 }

@@ -13,8 +13,8 @@ const MAX_LENGTH = 2000;
 const START_LINES = 10;
 const END_LINES = 5;
 /**
- * On a phone, the long lines of a folded text can wrap into nearly as many. Below them, a smaller number
- * would look wrong.
+ * From how many lines on the toggle names their number. The part that shows can wrap into dozens of lines on
+ * a phone, and "Show all 22 lines" would look wrong below them.
  */
 const MIN_COUNTED_LINES = 100;
 
