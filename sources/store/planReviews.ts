@@ -19,12 +19,10 @@ export function applyDismissedZodaPlanReviewStates(
 ): readonly StoreMessage[] {
   if (!dismissedIds?.length) return messages;
   return messages.map((message) => {
-    if (!isZodaPlanReviewMessage(message)) return message;
-    if (!dismissedIds.some((id) => isNamed(message, id))) return message;
+    if (!isZodaPlanReviewMessage(message) || !dismissedIds.includes(message.id)) return message;
     const { tool } = message;
     if (tool.permission?.status !== "pending" && tool.state !== "running") return message;
-    const permissionId = tool.permission?.id ?? tool.id ?? message.id;
-    return settled(message, permissionId, "canceled", EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE);
+    return settled(message, "canceled", EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE);
   });
 }
 
@@ -38,13 +36,16 @@ export function settlePersistedZodaPlanReview(
   options: { readonly suppressFuturePendingSync?: boolean } = {},
 ): boolean {
   const entry = snapshot.sessionMessages.get(sessionId);
-  const isTarget = planReviewWithId(reviewId);
-  if (!entry?.messages.some(isTarget)) return false;
+  const review = entry?.messages
+    .filter(isZodaPlanReviewMessage)
+    .findLast((message) => isNamed(message, reviewId));
+  if (!entry || !review) return false;
 
   const messages = entry.messages.map((message) =>
-    isTarget(message) ? settled(message, reviewId, status, guidance) : message,
+    message === review ? settled(review, status, guidance) : message,
   );
-  const dismissed = new Set(entry.dismissedZodaPlanReviewIds).add(reviewId);
+  // A restarted agent can give the id of a call again, but no message has that of another.
+  const dismissed = new Set(entry.dismissedZodaPlanReviewIds).add(review.id);
   snapshot.applySessionMessages(
     sessionId,
     messages,
@@ -61,26 +62,20 @@ export function dismissPersistedZodaPlanReview(
   sessionId: string,
   reviewId: string,
 ): boolean {
-  const { messages = [] } = snapshot.sessionMessages.get(sessionId) ?? {};
   // An answer, as from another device, is a message of its own.
-  const known = messages.filter((message) => isNamed(message, reviewId));
-  const isPending =
-    known.some(isZodaPlanReviewMessage) &&
-    known.every(({ tool }) => tool?.permission?.status === "pending");
-  if (!isPending) return false;
+  const latest = snapshot.sessionMessages
+    .get(sessionId)
+    ?.messages.findLast((message) => isNamed(message, reviewId));
+  if (!latest || !isZodaPlanReviewMessage(latest)) return false;
+  if (latest.tool.permission?.status !== "pending") return false;
   return settlePersistedZodaPlanReview(
     snapshot,
     sessionId,
-    reviewId,
+    latest.id,
     "canceled",
     EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE,
     { suppressFuturePendingSync: true },
   );
-}
-
-function planReviewWithId(reviewId: string) {
-  return (message: StoreMessage): message is PlanReviewMessage =>
-    isZodaPlanReviewMessage(message) && isNamed(message, reviewId);
 }
 
 /** A review goes by the id of its message and by that of its call, which is what an answer names. */
@@ -90,18 +85,22 @@ function isNamed({ id, tool }: StoreMessage, reviewId: string): boolean {
 
 function settled(
   message: PlanReviewMessage,
-  permissionId: string,
   status: string,
   guidance?: string | null,
 ): StoreMessage {
+  const { tool } = message;
   const text = guidance?.trim();
   return {
     ...message,
     tool: {
-      ...message.tool,
+      ...tool,
       state: "completed",
       result: text ? { status, guidance: text } : { status },
-      permission: { ...message.tool.permission, id: permissionId, status },
+      permission: {
+        ...tool.permission,
+        id: tool.permission?.id ?? tool.id ?? message.id,
+        status,
+      },
     },
   };
 }

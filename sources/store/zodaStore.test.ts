@@ -299,6 +299,20 @@ describe("transcripts", () => {
     expect(dismissPersistedZodaPlanReview(state(), "s", id)).toBe(false);
   });
 
+  test("a new plan review waits, even if its agent gives it the id of a dismissed one", () => {
+    const [dismissed, next] = [planReview, { ...planReview, id: "m2" }];
+    state().applySessionMessages("s", [dismissed]);
+    dismissPersistedZodaPlanReview(state(), "s", CALL);
+    state().applySessionMessages("s", [dismissed, next]);
+    const statuses = () =>
+      state()
+        .sessionMessages.get("s")
+        ?.messages.map(({ tool }) => tool?.permission?.status);
+    expect(statuses()).toEqual(["canceled", "pending"]);
+    expect(dismissPersistedZodaPlanReview(state(), "s", CALL)).toBe(true);
+    expect(statuses()).toEqual(["canceled", "canceled"]);
+  });
+
   test("a plan review that another device has approved is not dismissed", () => {
     const permission = { id: CALL, status: "approved" };
     const answer = { id: CALL, name: "tool", state: "completed", permission };

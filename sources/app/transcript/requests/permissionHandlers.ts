@@ -32,7 +32,8 @@ export function createPermissionHandlers(
       // The host cancels an expired plan review without throwing. The footer would take that for an
       // approval and go on to allow all edits.
       const transcript = store.getSnapshot().sessionMessages.get(sessionId);
-      if (transcript?.dismissedZodaPlanReviewIds?.includes(requestId))
+      const latest = transcript?.messages.findLast(({ tool }) => tool?.id === requestId);
+      if (latest?.tool?.permission?.status === "canceled")
         throw new Error(EXPIRED_ZODA_PLAN_REVIEW_GUIDANCE);
     },
     denyPermission: async ({ sessionId, requestId, mode, allowedTools, decision, reason }) =>
