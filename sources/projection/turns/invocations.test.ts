@@ -276,6 +276,28 @@ describe("gates", () => {
     expect(pending).toHaveLength(state === "waits" ? 1 : 0);
   });
 
+  it.each<[string, unknown]>([
+    ["was allowed", answer({ result: "approved", decision: "approved" })],
+    ["was denied", answer({ result: "denied" })],
+    ["ended with its turn", turnEnd("failed")],
+    ["was forgotten", userText("Hello?")],
+  ])("a restarted agent can give the id of a request that %s to its next one", (_name, outcome) => {
+    const rm = { command: "rm" };
+    const messages = messagesOf(
+      bash("a", "ls"),
+      gate(1, "ls"),
+      outcome,
+      userText("Go on"),
+      start("b", "znv_bash", rm, later),
+      start("zoda:bash:1", "zoda_permission", rm, later),
+    );
+    expect(pendingPermissionGates(messages)).toMatchObject([{ toolInput: rm }]);
+    expect(resolvedPermissionGateIds(messages)).toEqual([]);
+    const { permission } =
+      buildInvocations(messages).find(({ tool }) => tool?.id === "b")?.tool ?? {};
+    expect(permission).toMatchObject({ id: "zoda:bash:1", status: "pending", arguments: rm });
+  });
+
   it("ends a sub-agent's request with the turn of the agent that it works for, but not with others", () => {
     const ask = (turn: string) => start("zoda:bash:1", "zoda_permission", ls, { ...helper, turn });
     const waits = (turn: string) =>

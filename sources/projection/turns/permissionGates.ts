@@ -8,6 +8,7 @@ import { guardedToolOfGateId, isPlanGateId, splitGateId } from "./gateIds";
 import { latestTurn, turnOfOwnOutput } from "./latestTurn";
 import { inputUnderWay } from "./toolApprovals";
 import {
+  asksAnew,
   eventKindOf,
   findTerminalTurns,
   hasFinishedState,
@@ -85,7 +86,7 @@ export function trackGates(messages: readonly StoreMessage[], isLeft = false): T
     if (!isToolMessage(message)) return;
     const { id, name } = message.tool;
     const gate = gates.get(id);
-    if (gate) {
+    if (gate && !asksAnew(message, gate.first)) {
       gate.later.push(message);
       gate.settled ||= settlesGate(message);
     } else if (isGateTool(name) || isPlanGateId(id)) {

@@ -46,7 +46,9 @@ export class TranscriptReading {
 
   /** The call to which a gate is attached. */
   private guardedCall(gateId: string): StoreMessage | undefined {
-    return this.invocations.findLast(({ tool }) => tool?.permission?.id === gateId);
+    return this.invocations.findLast(
+      ({ tool }) => tool?.permission?.id === gateId && tool.permission.status === "pending",
+    );
   }
 }
 

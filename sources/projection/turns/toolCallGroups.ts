@@ -1,7 +1,7 @@
 /** Pairs the start and end messages of each tool call, and finds the turns that ended on open calls. */
 import { isRecord } from "@zanvo/zoda/lib/records";
 import type { StoreMessage, StoreToolCall } from "@zanvo/zoda/records/storeMessage";
-import { TERMINAL_TURN_SERVICE_CODES } from "../messages/sessionEnvelope";
+import { isGateTool, TERMINAL_TURN_SERVICE_CODES } from "../messages/sessionEnvelope";
 import { recordOf } from "./toolValues";
 
 export const TOOL_STOPPED_RESULT = "Tool stopped before finishing.";
@@ -86,7 +86,7 @@ export function groupToolCalls(messages: readonly StoreMessage[]): GroupedEntry[
       return;
     }
     let group = groups.get(message.tool.id);
-    if (!group) {
+    if (!group || (group.end && asksAnew(message, group.base))) {
       group = { startOrder: -1, base: message };
       groups.set(message.tool.id, group);
       entries.push({ group });
@@ -105,6 +105,15 @@ export function groupToolCalls(messages: readonly StoreMessage[]): GroupedEntry[
 export function groupToolName({ start, end }: ToolCallGroup): string {
   const startName = start?.tool.name;
   return startName && startName !== "tool" ? startName : end?.tool.name || "tool";
+}
+
+/** A restarted agent may number its requests from the start again, and so give an earlier one's id. */
+export function asksAnew(message: ToolMessage, earlier: ToolMessage): boolean {
+  return (
+    isGateTool(message.tool.name) &&
+    eventKindOf(message) === "tool-call-start" &&
+    message.turn !== earlier.turn
+  );
 }
 
 function isEnd(message: ToolMessage): boolean {
