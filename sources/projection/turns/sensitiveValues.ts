@@ -192,7 +192,9 @@ function* scanFields(text: string): Generator<{ name: string; start: number; end
   for (const match of text.matchAll(SECRET_FIELD)) {
     const [whole, name = "", sign, value = ""] = match;
     const end = match.index + whole.length;
-    if (isMixed(value, sign === "=" ? 1 : 3)) yield { name, start: end - value.length, end };
+    // People choose passwords, which may end with a year. Keys and tokens are random.
+    const isChosen = sign === "=" && /passw/i.test(name);
+    if (isMixed(value, isChosen ? 1 : 3)) yield { name, start: end - value.length, end };
   }
   for (const { 0: whole, 1: value = "", index } of text.matchAll(URL_PASSWORD)) {
     const end = index + whole.length - 1;
