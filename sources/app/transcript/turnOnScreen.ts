@@ -84,8 +84,9 @@ function leadsOn(message: StoreMessage | undefined): boolean {
 /** Whether a later turn has written messages. Those of an earlier one can still arrive. */
 function isPast(turn: string | null, messages: readonly StoreMessage[]): boolean {
   const latest = latestTurn(messages, turnOfOwnMessage);
-  if (turn === null || !latest || latest.turn === turn) return false;
-  return messages.slice(0, latest.start).some((message) => message.turn === turn);
+  if (turn === null || latest === null || latest === turn) return false;
+  const first = messages.find((message) => message.turn === turn || message.turn === latest);
+  return first?.turn === turn;
 }
 
 function continues(next: StreamingTextEntry, previous: StreamingTextEntry): boolean {

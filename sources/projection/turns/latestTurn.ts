@@ -4,12 +4,6 @@ import { trimmedTurn } from "../messages/turnRoutes";
 
 export const ROOT_AGENT = "agent_root";
 
-export interface LatestTurn {
-  readonly turn: string;
-  /** The position of its first message. */
-  readonly start: number;
-}
-
 /** Null for a sub-agent, which works beside the session's own agent. */
 export function turnOfOwnMessage(message: StoreMessage): string | null {
   return !message.agent || message.agent === ROOT_AGENT ? trimmedTurn(message) : null;
@@ -24,8 +18,7 @@ export function turnOfOwnOutput(message: StoreMessage): string | null {
 export function latestTurn(
   messages: readonly StoreMessage[],
   turnOf: (message: StoreMessage) => string | null,
-): LatestTurn | null {
+): string | null {
   const latest = messages.findLast((message) => turnOf(message) !== null);
-  const turn = latest && turnOf(latest);
-  return turn ? { turn, start: messages.findIndex((each) => trimmedTurn(each) === turn) } : null;
+  return latest ? turnOf(latest) : null;
 }

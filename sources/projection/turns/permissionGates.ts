@@ -129,7 +129,9 @@ function findLeftBehind(
 
 /** The user's last message before the agent's latest turn. */
 function lastAnswered(messages: readonly StoreMessage[]): { turn: string | null; order: number } {
-  const { turn = null, start = 0 } = latestTurn(messages, turnOfOwnOutput) ?? {};
+  const turn = latestTurn(messages, turnOfOwnOutput);
+  if (turn === null) return { turn, order: -1 };
+  const start = messages.findIndex((message) => trimmedTurn(message) === turn);
   return {
     turn,
     order: messages.slice(0, start).findLastIndex(({ kind }) => kind === "user-text"),
