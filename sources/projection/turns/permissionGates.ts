@@ -115,27 +115,23 @@ function findLeftBehind(
   messages: readonly StoreMessage[],
   isLeft: boolean,
 ): (request: ToolMessage) => boolean {
-  const answered = isLeft ? { turn: null, order: messages.length } : lastAnswered(messages);
+  const latest = isLeft ? null : latestTurn(messages, turnOfOwnOutput);
+  const answered = new Set(isLeft ? messages : earlierThanInput(latest, messages));
+  const ownTurns = new Set(messages.map(turnOfOwnOutput));
   return (request) => {
     const turn = trimmedTurn(request);
-    return (
-      turn !== null &&
-      turn !== answered.turn &&
-      messages.indexOf(request) < answered.order &&
-      messages.some((message) => turnOfOwnOutput(message) === turn)
-    );
+    return turn !== null && turn !== latest && ownTurns.has(turn) && answered.has(request);
   };
 }
 
-/** The user's last message before the agent's latest turn. */
-function lastAnswered(messages: readonly StoreMessage[]): { turn: string | null; order: number } {
-  const turn = latestTurn(messages, turnOfOwnOutput);
-  if (turn === null) return { turn, order: -1 };
+/** What stands before the message that the turn answers. */
+function earlierThanInput(
+  turn: string | null,
+  messages: readonly StoreMessage[],
+): readonly StoreMessage[] {
   const start = messages.findIndex((message) => trimmedTurn(message) === turn);
-  return {
-    turn,
-    order: messages.slice(0, start).findLastIndex(({ kind }) => kind === "user-text"),
-  };
+  const input = messages.slice(0, start).findLastIndex(({ kind }) => kind === "user-text");
+  return messages.slice(0, Math.max(input, 0));
 }
 
 function settlesGate(message: ToolMessage): boolean {
