@@ -57,6 +57,10 @@ test.each([
   ],
   ["\t- ```sh\n\t  a\n\t  ```\n2. ```b```", "ul() code:sh(a) ol(2.zoda:b)"],
   ["````md\n```sh\na\n```\n`````\nb", "code:md(```sh\na\n```) p(b)"],
+  [
+    '```py\ndef f():\n    """\n    ```\n    f()\n    ```\n    """\n```\nb',
+    'code:py(def f():\n    """\n    ```\n    f()\n    ```\n    """) p(b)',
+  ],
   ["```a``` b\n```c\nd", "p(zoda:a¦ b) code:c(d)"],
   ["- a\n  - b\n-", "ul(aul(b),)"],
   ["• a\n– b\n\u200B− c", "ul(a,bul(c))"],

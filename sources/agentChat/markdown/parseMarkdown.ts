@@ -132,7 +132,10 @@ function linesUntil(
   return { node: lines.slice(start + 1, close), end: close + 1 };
 }
 
-/** The code ends at a fence that is at least as long as the first one, and does not include its indentation. */
+/**
+ * The code ends at a fence that is at least as long as the first one, and does not include its indentation.
+ * A fence further in is the code's own, as in a docstring.
+ */
 function parseCode(
   lines: Lines,
   start: number,
@@ -140,7 +143,9 @@ function parseCode(
   indent: number,
 ): Parsed<MarkdownBlock> {
   const isClosing = (line: string) =>
-    line.includes(marks) && readFence(line.trim())?.language === "";
+    line.includes(marks) &&
+    readFence(line.trim())?.language === "" &&
+    countIndent(line) < indent + CODE_INDENT;
   const { node: body, end } = linesUntil(isClosing, lines, start);
   const content = body.map((line) => withoutIndent(line, indent)).join("\n");
   if (language === "mermaid") return { node: { type: "mermaid", content }, end };
