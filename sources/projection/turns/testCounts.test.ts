@@ -24,6 +24,17 @@ it.each([
     [15, 0],
   ],
   [
+    "vitest with a file that does not load",
+    " Test Files  1 failed | 2 passed (3)\n      Tests  12 passed (12)",
+    [12, 1],
+  ],
+  [
+    "jest with files that do not load",
+    "Test Suites: 2 failed, 2 total\nTests:       0 total\nSnapshots:   0 total",
+    [0, 2],
+  ],
+  ["vitest with a stray error", "      Tests  12 passed (12)\n     Errors  1 error", [12, 1]],
+  [
     "pytest",
     "3 failed\nretrying 3 failed, 2 left\n=== 11 passed, 2 errors in 75.20s (0:01:15) ===",
     [11, 2],
@@ -49,4 +60,8 @@ it.each([
 ])("counts the tests of %s", (_, output, counts) => {
   const [passed, failed] = counts ?? [];
   expect(parseTestCounts(output)).toEqual(counts && { passed, failed });
+});
+
+it("reads a long line in linear time", () => {
+  expect(parseTestCounts("a:test:".repeat(60_000))).toBeNull();
 });

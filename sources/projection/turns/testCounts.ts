@@ -9,7 +9,7 @@ export interface TestCounts {
 /** How test runners sum up a run, from what can be mistaken for nothing else to what a log may also hold. */
 const SUMMARIES = [
   lineOf(
-    /\s*(?:\S+: )?Tests:? +\d+ (?:failed|passed|skipped|todo)\b/, // jest, vitest
+    /\s*(?:\S{1,99}: )?Tests:? +\d+ (?:failed|passed|skipped|todo)\b/, // jest, vitest
     /test result: /, // cargo
     /\w+! +- Failed: |Test summary: |\s+(?:Passed|Failed|succeeded|failed): +\d+$/, // dotnet
     /(?:=+ )?\d+ (?:passed|failed|errors?)\b.* in \d/, // pytest
@@ -18,6 +18,10 @@ const SUMMARIES = [
   // mocha, playwright, bun, ava
   lineOf(/\s*\d+ (?:tests? )?(?:pass|fail)(?:ed|ing)?(?: \(.*\))?$/),
 ];
+/** What jest and vitest report apart from their tests. Its tests are missing if a file does not load. */
+const OTHER_FAILURES = lineOf(
+  /\s*(?:\S{1,99}: )?(?:Test (?:Files|Suites:)|Errors) +\d+ (?:failed|errors?)\b/,
+);
 /** "3 failed, retrying" is a log's. */
 const OTHER_SUMMARY = /(?<!\d)\d+ passed(?=\s*(?:[,;|()]|$))|\bPassed: *\d|^\W*\d+ failed$/i;
 
@@ -27,14 +31,27 @@ const PASSED =
 const FAILED =
   /(?<!\d)(\d+) (?:tests? )?(?:failed|failing|fail|errors?)\b|\b(?:failed|fail):? +(\d+)/gi;
 
-/** Scripts that test a whole workspace put the package's name in front of each line. */
+/**
+ * Scripts that test a whole workspace put the package's name in front of each line. Its length is limited to
+ * keep the search linear on a long line.
+ */
 function lineOf(...summaries: readonly RegExp[]): RegExp {
-  return new RegExp(`^(?:\\S+[ :]test: ?)?(?:${summaries.map(({ source }) => source).join("|")})`);
+  return new RegExp(
+    `^(?:\\S{1,99}[ :]test: ?)?(?:${summaries.map(({ source }) => source).join("|")})`,
+  );
 }
 
 /** Adds up the runs of a workspace. If no known runner wrote the output, its last counts hold. */
 export function parseTestCounts(output: string): TestCounts | null {
   const lines = terminalText(output).split("\n");
+  const counts = countTests(lines);
+  if (counts && counts.failed > 0) return counts;
+  const failures = lines.filter((line) => OTHER_FAILURES.test(line));
+  if (failures.length === 0) return counts;
+  return { passed: counts?.passed ?? 0, failed: countsIn(failures.join("\n")).failed };
+}
+
+function countTests(lines: readonly string[]): TestCounts | null {
   for (const summary of SUMMARIES) {
     const runs = lines.filter((line) => summary.test(line));
     if (runs.length > 0) return countsIn(runs.join("\n"));
