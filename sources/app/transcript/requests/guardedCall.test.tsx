@@ -234,6 +234,12 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
   ],
   ["the asterisk of a path in a plan", "zoda_plan_review", { plan: "Delete ~/a* and b" }, "~/a*"],
   [
+    "the asterisks of a pattern that looks like bold text in a plan",
+    "zoda_plan_review",
+    { plan: "Delete **/cache** and b" },
+    "**/cache**",
+  ],
+  [
     "the asterisks of a pattern that would begin bold text in a plan",
     "zoda_plan_review",
     { plan: "Delete **a and b" },

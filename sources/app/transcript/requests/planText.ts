@@ -4,9 +4,9 @@ import { parseMarkdown } from "@zanvo/zoda/agentChat/markdown/parseMarkdown";
 
 /** A longer name of a code block's language could be cut off. */
 const LANGUAGE = /^[\w+#-]{1,20}$/;
-/** Bullets, and pairs that can only stand for emphasis. Any other asterisk may belong to a path. */
+/** Bullets, and pairs that stand for emphasis. Any other asterisk may belong to a path, as in "**\/cache**". */
 const HARMLESS_ASTERISKS =
-  /^[ \t>]*\*(?=[ \t]+\S)|(?<![!-')-~])(\*{1,3})(?=\S)([^*\n]*\S)\1(?![\w*])/gm;
+  /^[ \t>]*\*(?=[ \t]+\S)|(?<![!-')-~])(\*{1,3})(?=[^\s/])([^*\n]*\S)\1(?![\w*])/gm;
 /** What formatting draws instead of writing it. */
 const DRAWN = /[\s\p{Pd}•#>|:=+]/gu;
 
