@@ -80,10 +80,13 @@ function isBranch(name: string, output?: string): boolean {
   return output === undefined ? !/^\.|\.[A-Za-z]\w*$/.test(name) : !/[./]/.test(name);
 }
 
-/** A message that the shell puts together is read from git's report, or else from its here-document. */
+/**
+ * A message from a variable or a file is read from git's report, or else from its here-document. With any
+ * other command in it, it stays as written, so that the command shows.
+ */
 function subjectOf(message = "$", reported?: string): string | undefined {
   const [first = "", second] = message.trim().split("\n", 2);
-  if (!/[$`]/.test(first)) return first;
+  if (!first.includes("$") || /`|\$\((?!cat\b)/.test(first)) return first;
   return reported ?? (first.startsWith("$(cat <<") ? second : undefined);
 }
 
