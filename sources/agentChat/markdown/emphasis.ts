@@ -26,11 +26,13 @@ const END = {
   italic: /(?<![\s(/\\])\*+(?![\w/*]|\.\w)/y,
 };
 
-/** Returns a reader for runs of asterisks, which has to get all of them in their order, except for those in code. */
-export function createEmphasisReader(text: string) {
+/**
+ * Returns a reader for runs of asterisks, which has to get all of them in their order, except for those in
+ * code.
+ */
+export function createEmphasisReader(text: string, onMark: (mark: EmphasisMark) => void) {
   const open: Partial<Record<Emphasis, EmphasisMark>> = {};
-  return (start: number, length: number): EmphasisMark[] => {
-    const marks: EmphasisMark[] = [];
+  return (start: number, length: number): void => {
     for (const emphasis of MEANINGS[length] ?? []) {
       const opening = open[emphasis];
       const isEnd = opening !== undefined && matchesAt(END[emphasis], text, start);
@@ -43,9 +45,8 @@ export function createEmphasisReader(text: string) {
         isText: !isEnd && length !== 2,
       };
       open[emphasis] = isEnd ? undefined : mark;
-      marks.push(mark);
+      onMark(mark);
     }
-    return marks;
   };
 }
 

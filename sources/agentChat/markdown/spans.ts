@@ -49,13 +49,13 @@ export function parseMarkdownSpans(text: string, heading: boolean): MarkdownSpan
 
 function readMarkup(text: string): Markup[] {
   const found: Markup[] = [];
-  const readEmphasis = createEmphasisReader(text);
+  const readEmphasis = createEmphasisReader(text, (mark) => found.push(mark));
   let lastLink: number | undefined;
   MARKUP_START.lastIndex = 0;
   for (let match = MARKUP_START.exec(text); match; match = MARKUP_START.exec(text)) {
     const { 0: marks, index } = match;
     if (marks.startsWith("*")) {
-      found.push(...readEmphasis(index, marks.length));
+      readEmphasis(index, marks.length);
       continue;
     }
     if (marks === "[") {
