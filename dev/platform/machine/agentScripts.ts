@@ -4,7 +4,7 @@
  * - "wait": streams a line and works until it is stopped.
  * - "fail": ends the turn with an error.
  * - "ask me": raises a human task, which arrives in the notification center.
- * - "a long task": works through some ninety calls, with a question, a plan and several requests.
+ * - "a long task": works through some hundred calls, with a question, a plan and several requests.
  * - "a long session": fills the session with a hundred finished turns.
  * - anything else: asks to run a command, edits a file and responds in markdown.
  */

@@ -1,4 +1,4 @@
-/** An hour of an agent's work in short: some ninety calls, with everything that a transcript must cope with. */
+/** An hour of an agent's work in short: some hundred calls, with everything that a transcript must cope with. */
 
 import { newId } from "../sessions/routes";
 import * as shop from "./sampleShop";
