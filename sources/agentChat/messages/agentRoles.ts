@@ -1,4 +1,5 @@
 /** Turns an agent id into the name, avatar id and colour that a message header shows. */
+import { isSubagent, ROOT_AGENT } from "@zanvo/zoda/projection/messages/subagents";
 
 export interface AgentZodaRoleMeta {
   readonly name: string;
@@ -14,7 +15,6 @@ export interface AgentZodaBrand {
 type OptionalText = string | null | undefined;
 type Palette = readonly [string, ...string[]];
 
-const ROOT_AGENT_ID = "agent_root";
 const AVATAR_PREFIX = "zanvo-code-";
 const ROLE_PALETTE: Palette = ["#86DEB9", "#F5C97D", "#F49AC2", "#7FD4D4", "#E8B888", "#B9E37D"];
 const NEUTRAL_PALETTE: Palette = [
@@ -30,7 +30,7 @@ const NEUTRAL_PALETTE: Palette = [
 
 /** The meta of a sub-agent; null for the root agent. */
 export function getAgentZodaRoleMeta(agentId: OptionalText): AgentZodaRoleMeta | null {
-  if (!agentId || agentId === ROOT_AGENT_ID) return null;
+  if (!isSubagent(agentId)) return null;
   const role = roleOf(agentId);
   const coder = /^coder_(\d+)$/.exec(role)?.[1];
   if (coder !== undefined) {
@@ -96,7 +96,7 @@ function roleOf(agentId: string): string {
 }
 
 function roleOrRoot(agentId: OptionalText): string {
-  return roleOf(agentId?.trim() || ROOT_AGENT_ID);
+  return roleOf(agentId?.trim() || ROOT_AGENT);
 }
 
 function roleColor(role: string): string {

@@ -1,5 +1,5 @@
 /** Puts together what each sub-agent did, once that can no longer move rows under a pointer. */
-import { getAgentZodaRoleMeta } from "@zanvo/zoda/agentChat";
+import { isSubagent } from "@zanvo/zoda/projection/messages/subagents";
 import { trimmedTurn } from "@zanvo/zoda/projection/messages/turnRoutes";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 
@@ -13,7 +13,7 @@ export function gatherSubagentWork(rows: readonly StoreMessage[]): readonly Stor
   for (const row of rows) {
     // What follows a message may respond to it.
     if (row.kind === "user-text") works = new Map();
-    if (!getAgentZodaRoleMeta(row.agent)) {
+    if (!isSubagent(row.agent)) {
       ordered.push(row);
       continue;
     }

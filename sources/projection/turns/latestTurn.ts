@@ -1,12 +1,11 @@
 /** Tells on which turn the session's own agent works, or has worked last. */
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
+import { isSubagent } from "../messages/subagents";
 import { trimmedTurn } from "../messages/turnRoutes";
-
-export const ROOT_AGENT = "agent_root";
 
 /** Null for a sub-agent, which works beside the session's own agent. */
 export function turnOfOwnMessage(message: StoreMessage): string | null {
-  return !message.agent || message.agent === ROOT_AGENT ? trimmedTurn(message) : null;
+  return isSubagent(message.agent) ? null : trimmedTurn(message);
 }
 
 /** Null for a notice, too: a turn can fail before the agent takes it up. */

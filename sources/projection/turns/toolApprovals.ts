@@ -1,8 +1,8 @@
 /** Folds each permission gate, waiting or answered, into the tool call that it guards. */
 import { isRecord, stringifyJson } from "@zanvo/zoda/lib/records";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
+import { isSubagent } from "../messages/subagents";
 import { expiredPermission, guardedToolName } from "./gateOutcomes";
-import { ROOT_AGENT } from "./latestTurn";
 import {
   isToolMessage,
   type TerminalTurns,
@@ -126,7 +126,7 @@ function approvalOf(
 
 function scopeOf(answer: ToolPermission, agent?: string | null): ToolPermission["scope"] {
   if (answer.decision !== "approved_for_session") return "once";
-  return agent && agent !== ROOT_AGENT ? "run" : "session";
+  return isSubagent(agent) ? "run" : "session";
 }
 
 /** Lists each call under its tool, and under its tool and turn, so an approval scans only its turn. */
