@@ -207,9 +207,22 @@ test.each([
   expect(text()).toMatch(/I read\..*make.*Deny.*I have read\./s);
 });
 
-test("what sub-agents did side by side is put together once a later turn has followed", () => {
+test.each([
+  [
+    "what agents did for single jobs is put together",
+    `_${"0a".repeat(8)}`,
+    "Assistant Reader Tester Assistant Assistant",
+    /Reading one\..*Reading two\..*Read\..*Testing one\..*Testing two\./s,
+  ],
+  [
+    "agents who answer each other keep their order",
+    "",
+    "Assistant Reader Tester Reader Assistant Tester Reader Assistant Assistant",
+    /Reading one\..*Testing one\..*Reading two\..*Testing two\..*Read\./s,
+  ],
+])("%s once a later turn has followed", (_, job, after, order) => {
   const { show, text } = openTranscript();
-  const say = (agent: string, said: string) => agentText(said, { agent });
+  const say = (role: string, said: string) => agentText(said, { agent: `agent_${role}${job}` });
   const first = [
     userText("Go"),
     turnStart(),
@@ -231,7 +244,7 @@ test("what sub-agents did side by side is put together once a later turn has fol
   show(...first, userText("Next"));
   expect(speakers()).toBe(before);
   show(...first, userText("Next"), agentText("Of course.", { turn: "t2" }));
-  expect(speakers()).toBe("Assistant Reader Tester Assistant Assistant");
-  expect(text()).toMatch(/Reading one\..*Reading two\..*Read\..*Testing one\..*Testing two\./s);
+  expect(speakers()).toBe(after);
+  expect(text()).toMatch(order);
   expect(text()).toMatch(/I wait\..*All done\..*Next.*Of course\./s);
 });

@@ -1,11 +1,13 @@
 /** Puts together what each sub-agent did, once that can no longer move rows under a pointer. */
-import { isSubagent } from "@zanvo/zoda/projection/messages/subagents";
 import { trimmedTurn } from "@zanvo/zoda/projection/messages/turnRoutes";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 
+/** An agent that was sent for a single job. A "coder_1" is asked again and again, and answers others. */
+const SINGLE_JOB = /[\da-f]{16}$/i;
+
 /**
  * Sub-agents that work side by side write their rows in turns, and each change of speaker costs a header.
- * All that one did in a turn goes to where it began; the main agent's rows and the user's keep their order.
+ * All that one did for its job goes to where it began; all other rows keep their order.
  */
 export function gatherSubagentWork(rows: readonly StoreMessage[]): readonly StoreMessage[] {
   const ordered: (StoreMessage | readonly StoreMessage[])[] = [];
@@ -13,7 +15,7 @@ export function gatherSubagentWork(rows: readonly StoreMessage[]): readonly Stor
   for (const row of rows) {
     // What follows a message may respond to it.
     if (row.kind === "user-text") works = new Map();
-    if (!isSubagent(row.agent)) {
+    if (!SINGLE_JOB.test(row.agent ?? "")) {
       ordered.push(row);
       continue;
     }
