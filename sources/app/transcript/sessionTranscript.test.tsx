@@ -222,16 +222,16 @@ test("streaming hides a begun hidden block and leaves the runtime's other values
   expect(runtime.getLocalSettings()).toBe(settings);
 });
 
-/** A session whose agent works, and streams as in turn "t1". */
+/** A session whose agent works. */
 function openWorking() {
   const transcript = openTranscript();
   const { store } = transcript;
   let seq = 0;
   const work = (inFlight: boolean) =>
     act(() => store.applySessions([{ id: "s1", thinking: inFlight, turnInFlight: inFlight }]));
-  const stream = (text: string, thinking = false) =>
+  const stream = (text: string, { thinking = false, turn = "t1" } = {}) =>
     act(() => {
-      const entry = { thinking, model: null, providerId: null, turn: "t1", updatedAt: 1 };
+      const entry = { thinking, model: null, providerId: null, turn, updatedAt: 1 };
       store.applyStreamingText("s1", { ...entry, text, seq: ++seq });
       vi.advanceTimersByTime(100);
     });
@@ -356,7 +356,7 @@ test("a streamed thought stays while the next text comes before its message", ()
   const { show, work, stream, text } = openWorking();
   show(userText("Go"));
   work(true);
-  stream("It may be rounding.", true);
+  stream("It may be rounding.", { thinking: true });
   stream("I look at the totals.");
   // The start of the turn is a message that nobody sees.
   show(userText("Go"), turnStart());
@@ -377,10 +377,25 @@ test("a turn begins with its message, not with the news that the agent thinks", 
   show(...first);
   const before = text();
   work(true);
-  stream("Second answer");
+  stream("Second answer", { turn: "t2" });
   expect(text()).toBe(before);
   show(...first, userText("Two"));
   expect(text()).toMatch(/Two.*Second answer/);
+});
+
+test("a text goes on once its agent's computer is back, and shows once while a helper writes", () => {
+  const { show, work, stream, text } = openWorking();
+  const first = [userText("Go"), turnStart(), agentText("I look around.")];
+  show(...first);
+  work(true);
+  stream("The totals");
+  work(false);
+  work(true);
+  stream("The totals differ");
+  expect(text()).toContain("The totals differ");
+  const helper = { agent: "reader", turn: "h1" };
+  show(...first, agentText("The totals differ by a cent."), agentText("I read.", helper));
+  expect(text()?.split("The totals differ")).toHaveLength(2);
 });
 
 test("a call runs on although it was loaded before the news that the agent works", () => {

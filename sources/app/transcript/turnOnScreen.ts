@@ -44,7 +44,8 @@ export function watchTurn(): Watch {
     if (!isInFlight) restedAt = end;
     // A turn can be announced before the message that it answers. Shown at once, it would make the
     // previous turn look unfinished, and its text would stand under the previous answer.
-    const isEarly = isInFlight && restedAt === end && !leadsOn(messages.at(-1));
+    const isEarly =
+      isInFlight && restedAt === end && !leadsOn(messages.at(-1)) && !goesOn(newest, messages);
     const isWorking = isInFlight && !isEarly;
     if (isWorking && !wasWorking) latest = null;
     if (latest && isPast(latest.turn, messages)) latest = null;
@@ -81,6 +82,12 @@ function leadsOn(message: StoreMessage | undefined): boolean {
   return message?.kind === "user-text" || message?.tool?.state === "running";
 }
 
+/** Whether the text belongs to the latest turn, which only seemed to rest while its computer was away. */
+function goesOn(text: StreamingTextEntry | undefined, messages: readonly StoreMessage[]): boolean {
+  const turn = text?.turn;
+  return Boolean(turn) && turn === latestTurn(messages, turnOfOwnMessage);
+}
+
 /** Whether a later turn has written messages. Those of an earlier one can still arrive. */
 function isPast(turn: string | null, messages: readonly StoreMessage[]): boolean {
   const latest = latestTurn(messages, turnOfOwnMessage);
@@ -96,13 +103,12 @@ function continues(next: StreamingTextEntry, previous: StreamingTextEntry): bool
 /** Whether a text of the turn begins with the streamed one, which stays in the store for a while. */
 function isStored(streamed: StreamingTextEntry, messages: readonly StoreMessage[]): boolean {
   const text = stripHiddenContent(streamed.text).trim();
-  const turn = streamed.turn ?? messages.findLast((message) => message.turn)?.turn;
-  for (let index = messages.length - 1; index >= 0; index -= 1) {
-    const message = messages[index];
-    if (message?.turn && message.turn !== turn) return false;
-    if (message?.kind === "agent-text" && message.text?.trim().startsWith(text)) return true;
-  }
-  return false;
+  const turn = streamed.turn ?? latestTurn(messages, turnOfOwnMessage);
+  const isOfTurn = (message: StoreMessage) => !message.turn || message.turn === turn;
+  return messages.some(
+    (message) =>
+      message.kind === "agent-text" && isOfTurn(message) && message.text?.trim().startsWith(text),
+  );
 }
 
 /** Shows awaited texts where their messages will stand. */

@@ -8,7 +8,9 @@ import {
   PERMISSION_GATE_TOOL,
   QUESTION_TOOL,
 } from "../messages/sessionEnvelope";
+import { trimmedTurn } from "../messages/turnRoutes";
 import { mergeGate } from "./gateOutcomes";
+import { latestTurn, turnOfOwnMessage } from "./latestTurn";
 import { saysUnanswered } from "./structuredQuestion";
 import {
   attachToolApprovals,
@@ -33,7 +35,9 @@ export function buildInvocations(
   { runnerGone = false }: { readonly runnerGone?: boolean } = {},
 ): StoreMessage[] {
   const terminalTurns = findTerminalTurns(messages);
-  const latestTurn = messages.findLast(({ turn }) => typeof turn === "string")?.turn;
+  const latest = latestTurn(messages, turnOfOwnMessage);
+  const latestBegan =
+    latest === null ? -1 : messages.findIndex((message) => trimmedTurn(message) === latest);
   const answeredInputOrder = lastAnsweredInputOrder(messages);
 
   const closingOf = ({ start, end, startOrder }: ToolCallGroup): CallClosing | null => {
@@ -41,7 +45,7 @@ export function buildInvocations(
     const terminal = terminalTurns.get(start.turn);
     if (terminal) return terminal.createdAt >= start.createdAt ? terminal : null;
     // A user can steer a running turn, so an answer to newer input closes only calls without a turn.
-    const movedOn = start.turn ? start.turn !== latestTurn : answeredInputOrder > startOrder;
+    const movedOn = (start.turn ? latestBegan : answeredInputOrder) > startOrder;
     const leftBehind = !end && (runnerGone || movedOn);
     if (!leftBehind) return null;
     return { createdAt: start.createdAt, result: TOOL_STOPPED_RESULT, stopped: false };
