@@ -61,6 +61,8 @@ export interface StoreMessage {
   readonly turnTerminal?: boolean;
   readonly userStopped?: boolean;
   readonly closesTurn?: boolean;
+  /** The turn answers a question that the user asked on the side, with "/btw". */
+  readonly isAside?: boolean;
   /** Completion tokens of the turn so far. */
   readonly turnTokens?: number;
   readonly turnModel?: string | null;

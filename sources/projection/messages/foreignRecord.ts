@@ -52,7 +52,7 @@ const KNOWN_FIELDS = new Map<string, v.GenericSchema>([
   ...fields(text, "retrySourceMessageId"),
   ...fields(v.nullable(text), "text displayText agent turn model turnModel"),
   ...fields(number, "updatedAt turnTokens workflowRound workflowRoundCount"),
-  ...fields(flag, "isThinking turnTerminal userStopped closesTurn historicalFork"),
+  ...fields(flag, "isThinking turnTerminal userStopped closesTurn isAside historicalFork"),
   ...fields(flag, "workflowRail workflowRailEnd isStreaming isActivityPlaceholder"),
   ...fields(v.nullable(workflow), "workflowStart workflowCompletion"),
   ["meta", passes(isRecord)],

@@ -31,11 +31,17 @@ interface TurnFacts {
   workflowStart: WorkflowRailStart | null;
   workflowCompletion: WorkflowRailCompletion | null;
   lastAnswer: DraftMessage | null;
+  /** Null until the turn's first message. */
+  isAside: boolean | null;
 }
+
+/** Agents answer it in a turn of its own, while they work on or wait. */
+const SIDE_QUESTION = /^\s*\/btw\b/i;
 
 export class TurnLedger {
   private readonly turns = new Map<string, TurnFacts>();
   private hasWorkflows = false;
+  private isAskedAside = false;
 
   /** Looks ahead for how each turn ends, since that changes how its earlier messages are shown. */
   constructor(rows: TranscriptRows) {
@@ -62,8 +68,11 @@ export class TurnLedger {
 
   /** Stamps the next message; false when it only repeats a stop notice and must be dropped. */
   admit(message: DraftMessage, rowSeq: number, runtime: CommandRuntimeState | null): boolean {
+    if (message.kind === "user-text") this.isAskedAside = SIDE_QUESTION.test(message.text ?? "");
     if (!message.turn) return true;
     const facts = this.factsOf(message.turn);
+    facts.isAside ??= this.isAskedAside;
+    if (facts.isAside) message.isAside = true;
     const isGate = message.kind === "tool-call" && message.tool?.name === PERMISSION_GATE_TOOL;
     if (isGate && facts.lastEndSeq > rowSeq) message.turnTerminal = true;
 
@@ -118,6 +127,7 @@ export class TurnLedger {
       workflowStart: null,
       workflowCompletion: null,
       lastAnswer: null,
+      isAside: null,
     };
     this.turns.set(turn, facts);
     return facts;

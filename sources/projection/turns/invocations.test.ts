@@ -13,6 +13,7 @@ import {
 } from "../testing/transcriptRows";
 import { buildInvocations } from "./invocations";
 import { pendingPermissionGates, resolvedPermissionGateIds } from "./permissionGates";
+import { readTranscript } from "./readTranscript";
 
 const invocationsOf = (...records: unknown[]) => buildInvocations(messagesOf(...records));
 const bash = (call: string, command: string) => toolStart(call, "znv_bash", { command });
@@ -51,6 +52,7 @@ describe("pairing", () => {
     ],
     ["a later turn", [agentText("a", { turn: "t2" })], left],
     ["a message that steers its turn", [userText("a"), agentText("b")], { state: "running" }],
+    ["a helper's turn", [agentText("a", { agent: "helper", turn: "h1" })], { state: "running" }],
     [
       "a failed turn",
       [notice("turn.failed", "error", "No")],
@@ -253,6 +255,17 @@ describe("gates", () => {
     ["was answered in another turn", [userText("a"), agentText("b", later)], "is over"],
     ["waits for the turn", [userText("a")], "waits"],
     ["steered the turn", [userText("a"), agentText("b")], "waits"],
+    ["was answered on the side", [userText("/btw why?"), agentText("b", later)], "waits"],
+    [
+      "waits while another is answered on the side",
+      [userText("a"), userText("/btw why?"), agentText("b", later)],
+      "waits",
+    ],
+    [
+      "was answered before one on the side",
+      [userText("a"), agentText("b", later), userText("/btw"), agentText("c", { turn: "t3" })],
+      "is over",
+    ],
     [
       "led to a turn that failed at once",
       [userText("a"), event({ t: "service", text: "No" }, later)],
@@ -272,8 +285,10 @@ describe("gates", () => {
     ],
   ])("after a message that %s, an earlier request %s", (_name, records, state) => {
     const before = [agentText("early", { turn: "t0" }), userText("go")];
-    const pending = pendingPermissionGates(messagesOf(...before, gate(1, "ls"), ...records));
-    expect(pending).toHaveLength(state === "waits" ? 1 : 0);
+    const messages = messagesOf(...before, gate(1, "ls"), ...records);
+    const count = state === "waits" ? 1 : 0;
+    expect(pendingPermissionGates(messages)).toHaveLength(count);
+    expect(readTranscript(messages).pendingGates()).toHaveLength(count);
   });
 
   it.each<[string, unknown]>([

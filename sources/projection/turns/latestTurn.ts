@@ -3,9 +3,9 @@ import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { isSubagent } from "../messages/subagents";
 import { trimmedTurn } from "../messages/turnRoutes";
 
-/** Null for a sub-agent, which works beside the session's own agent. */
+/** Null for what happens beside the agent's own work: that of sub-agents, and answers on the side. */
 export function turnOfOwnMessage(message: StoreMessage): string | null {
-  return isSubagent(message.agent) ? null : trimmedTurn(message);
+  return isSubagent(message.agent) || message.isAside ? null : trimmedTurn(message);
 }
 
 /** Null for a notice, too: a turn can fail before the agent takes it up. */
