@@ -11,6 +11,7 @@ test.each([
   ["task.done", "Command timed out.", "Background command timed out"],
   ["task.done", "ls\nExit code: 1\nmore", "ls finished"],
   ["task.failed", "ls", "Failed: ls"],
+  ["task.failed", "PASSWORD=correct-horse make", "Failed: [Sensitive value hidden]"],
   ["task.done", "ls -R /\nCommand timed out.", "Timed out: ls -R /"],
   ["task.done", 'cd "/a b/c" && cd d; npm ci && npm test', "npm ci && npm test finished"],
   ["task.done", "(cd a\\ b && make -j)\nExit code: 137", "Failed (exit 137): make -j"],

@@ -2,6 +2,8 @@
 import { capitalized } from "@zanvo/zoda/lib/text";
 import { splitShellCommands } from "@zanvo/zoda/projection/messages/commandOutcome";
 import { withoutPreparation } from "@zanvo/zoda/projection/turns/mainCommand";
+import { SENSITIVE_VALUE_MASK } from "@zanvo/zoda/projection/turns/previewText";
+import { containsSensitiveValue } from "@zanvo/zoda/projection/turns/sensitiveValues";
 
 export const BACKGROUND_COMMAND_ID_PREFIX = "background-command:";
 
@@ -62,8 +64,15 @@ export function presentBackgroundCommandNotice({
   const said = outcomeText(outcome);
   // Only the beginning of a long command can be read, so a failure stands before it.
   const title =
-    label && failed ? `${capitalized(said)}: ${label}` : `${label ?? "Background command"} ${said}`;
+    label && failed
+      ? `${capitalized(said)}: ${withoutSecret(label)}`
+      : `${label ?? "Background command"} ${said}`;
   return sessionTitle ? { title, body: sessionTitle } : { title };
+}
+
+/** Behind other words, an assignment such as PASSWORD=… would no longer be found. */
+function withoutSecret(label: string): string {
+  return containsSensitiveValue(label) ? SENSITIVE_VALUE_MASK : label;
 }
 
 /** Null: the toast stays until it is dismissed. */
