@@ -10,11 +10,13 @@ export const SENSITIVE_VALUE_MASK = "[Sensitive value hidden]";
 
 // The last alternative of these patterns captures a stretch that failed to match and puts it back.
 // Without it the search would start again inside that stretch, which is quadratic on hostile text.
-const IMAGE = /!\[([^\]]*)\]\([^)]*\)|(!\[[^\]]*)/g;
-const INLINE_LINK = /\[([^\]]+)\]\([^)]*\)|(\[[^\]]*)/g;
+const IMAGE = /!\[([^\]]*)\]\(([^)]*)\)|(!\[[^\]]*)/g;
+const INLINE_LINK = /\[([^\]]+)\]\(([^)]*)\)|(\[[^\]]*)/g;
 const REFERENCE_LINK = /\[([^\]]+)\]\[[^\]]*\]|(\[[^\]]*)/g;
 const QUOTE_MARK = /^\s*>\s?|^(\s+)/gm;
-const LIST_MARK = /^\s*(?:[-+*]|\d+[.)])\s+(?:\[[ xX]\]\s+)?|^(\s+)/gm;
+/** The box of a step that is still to be done stays. */
+const LIST_MARK = /^\s*(?:[-+*]|\d+[.)])\s+(?:\[[xX]\]\s+)?|^(\s+)/gm;
+const BULLET = /^\s*[-+*]\s+(?:\[[xX]\]\s+)?|^(\s+)/gm;
 const HEADING_MARK = /^\s{0,3}#{1,6}\s+/gm;
 /** A rule, or the line below a table's heading. */
 const DRAWN_LINE = /^[-|: \t]+$/gm;
@@ -30,24 +32,35 @@ const FENCED_CODE =
 const INLINE_CODE = /(?<!`)(`+)([^`\0][^`\0]*)\1(?!`)/g;
 /** Stands for a piece of code while the markup is removed: in code, "__" and "**" are names of files. */
 const CODE_PLACE = /\0(\d+)\0/g;
+const LINE_NUMBER = /[#:]L?\d+$/;
 
-export function markdownToPlainPreviewText(markdown: string): string {
+/** A notice may be all that is left of a text, so it keeps addresses and numbers. */
+export function markdownToPlainPreviewText(
+  markdown: string,
+  { isNotice = false }: { readonly isNotice?: boolean } = {},
+): string {
   const codes: string[] = [];
   const setAside = (_whole: string, _mark: string, code: string) => `\0${codes.push(code) - 1}\0`;
   const marked = markdown
     .replaceAll("\0", "")
     .replace(FENCED_CODE, setAside)
     .replace(INLINE_CODE, setAside);
-  return unwrapLinks(unwrapLinks(marked, IMAGE), INLINE_LINK)
+  const withCode = (text: string) =>
+    text.replace(CODE_PLACE, (_place, index) => codes[index] ?? "");
+  const nameLink = (label: string, target: string) => {
+    const isNamed = withCode(label).startsWith(target.replace(LINE_NUMBER, ""));
+    return isNotice && !isNamed ? `${label} (${target})` : label;
+  };
+  const plain = unwrapLinks(unwrapLinks(marked, IMAGE, nameLink), INLINE_LINK, nameLink)
     .replace(REFERENCE_LINK, "$1$2")
     .replace(HEADING_MARK, "")
     .replace(QUOTE_MARK, "$1")
     .replace(DRAWN_LINE, "")
-    .replace(LIST_MARK, "$1")
+    .replace(isNotice ? BULLET : LIST_MARK, "$1")
     .replace(BOLD, "$2")
     .replace(OTHER_MARKS, "")
-    .replace(ESCAPE, "$1")
-    .replace(CODE_PLACE, (_place, index) => codes[index] ?? "");
+    .replace(ESCAPE, "$1");
+  return withCode(plain);
 }
 
 export function compactSessionPreviewText(value: unknown): string | null {
@@ -83,7 +96,13 @@ export function sessionLimitPreview({ scope, kind, used, limit }: SessionLimit):
 }
 
 /** No link ends after the last ")"; searching there would scan to the end once for each "](". */
-function unwrapLinks(text: string, link: RegExp): string {
+function unwrapLinks(
+  text: string,
+  link: RegExp,
+  nameLink: (label: string, target: string) => string,
+): string {
   const end = text.lastIndexOf(")") + 1;
-  return text.slice(0, end).replace(link, "$1$2") + text.slice(end);
+  const unwrap = (_whole: string, label = "", target = "", unmatched?: string) =>
+    unmatched ?? nameLink(label, target);
+  return text.slice(0, end).replace(link, unwrap) + text.slice(end);
 }

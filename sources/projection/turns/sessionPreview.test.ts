@@ -21,8 +21,8 @@ it.each([
   ["Fix **the** [docs](docs/a) ![logo](a.png) [x][1]", "Fix the docs logo x"],
   ["[a [b](c) [d] e", "a [b [d] e"],
   [
-    "# Title\n\n  > quote\n\n---\n 1. one\n- [x] two `code` \\* ~~a~~\n|a|\n|:-|",
-    "Title quote one two code * a |a|",
+    "# Title\n\n  > quote\n\n---\n 1. one\n- [x] two `code` \\* ~~a~~\n- [ ] b\n|a|\n|:-|",
+    "Title quote one two code * a [ ] b |a|",
   ],
   [
     "**`src/__tests__/a.ts`**, [`app/[id]`](x) and ``src/**/*.ts``",

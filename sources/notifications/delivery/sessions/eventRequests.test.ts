@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
 import { ordinarySessionRequest } from "./eventRequests";
 
-const MARKDOWN = "## Changes\n\n- **Moved** `src/__tests__/a.ts`";
+const MARKDOWN =
+  "## Changes\n\n- **Moved** [`src/a.ts`](src/a.ts#L7)\n- [ ] Delete `b`\n\n212. [Log](https://ci.example/7)";
 
 test.each([
-  ["session.completed", "Changes\nMoved src/__tests__/a.ts"],
+  ["session.completed", "Changes\nMoved src/a.ts\n[ ] Delete b\n\n212. Log (https://ci.example/7)"],
   ["session.awaitingApproval", MARKDOWN],
   ["agent.contact", MARKDOWN],
 ])("the text of a %s is %j", (category, body) => {

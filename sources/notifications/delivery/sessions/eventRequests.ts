@@ -177,7 +177,7 @@ function eventRequest(
 
 /** Agents write their reports in markdown, of which a toast would show little more than "## Changes". */
 function plainReport(body: string | undefined): string {
-  return markdownToPlainPreviewText(body ?? "");
+  return markdownToPlainPreviewText(body ?? "", { isNotice: true });
 }
 
 function trimmed(value: unknown): string | undefined {
