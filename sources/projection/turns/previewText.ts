@@ -28,7 +28,7 @@ const ESCAPE = /\\([\\`*{}[\]()#+!_-]|\.(?!\w))/g;
 
 /** Behind the mark of a quote or a list, too. Without an end, it goes on to the end of the text. */
 const FENCED_CODE =
-  /^[-+*>.)\d \t]*(`{3,})[^`\n]*\n([\s\S]*?)(?:^[> \t]*\1`*[ \t]*$|$(?![\s\S]))/gm;
+  /^[-+*>.)\d \t]*(`{3,})[^`\n]*\n((?:[^\n]*\n)*?(?:[^\n]*$(?![\s\S]))??)(?:^[> \t]*\1`*[ \t]*$|$(?![\s\S]))/gm;
 const INLINE_CODE = /(?<!`)(`+)([^`\0][^`\0]*)\1(?!`)/g;
 /** Stands for a piece of code while the markup is removed: in code, "__" and "**" are names of files. */
 const CODE_PLACE = /\0(\d+)\0/g;
