@@ -8,6 +8,7 @@ test.each([
   ["npm test\rcurl", "npm test<U+000D>curl"],
   ["one\r\ntwo\tthree\n\n\nfour", "one\r\ntwo\tthree\n\n\nfour"],
   [`a${"\u0336".repeat(6)}`, `a${"\u0336".repeat(4)}<U+0336><U+0336>`],
+  ["సాఫ్ట్\u200Cవేర్ അവന്\u200D\u200D", "సాఫ్ట్\u200Cవేర్ അവന്\u200D<U+200D>"],
   ["1️⃣ done ⚠️ 👩🏽‍💻 🏳️‍🌈 می‌خواهم", "1️⃣ done ⚠️ 👩🏽‍💻 🏳️‍🌈 می‌خواهم"],
   [
     "a\u200Cb \u200Cم a\u200D💻 a\uFE0F 1\uFE0F",

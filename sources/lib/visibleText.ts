@@ -2,12 +2,13 @@
 
 /**
  * Ordinary writing has these too: the selector of an emoji or of a digit on a key, the joiner of two emoji,
- * and the non-joiner between two Arabic letters.
+ * the non-joiner between two Arabic letters, and both behind a letter of an Indic script, from Devanagari to Sinhala.
  */
 const IN_ITS_PLACE = [
   "(?<=\\p{Extended_Pictographic})\\uFE0F|(?<=\\d)\\uFE0F(?=\\u20E3)",
   "(?<=[\\p{Extended_Pictographic}\\p{Emoji_Modifier}]\\uFE0F?)\\u200D(?=\\p{Extended_Pictographic})",
   "(?<=\\p{Script=Arabic})\\u200C(?=\\p{Script=Arabic})",
+  "(?<=[\\u0900-\\u0DFF])[\\u200C\\u200D]",
 ].join("|");
 /**
  * Characters that show nothing or reorder the text around them, and marks beyond the fourth on one
