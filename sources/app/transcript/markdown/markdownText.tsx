@@ -8,6 +8,7 @@ import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
 import type { ReactElement, ReactNode } from "react";
 import { StyleSheet, Text, type TextProps } from "react-native";
+import { shortFolder, splitPath } from "../calls/filePaths";
 import { byPosition, inParts } from "./nodeParts";
 
 const log = createLog("transcript");
@@ -44,7 +45,14 @@ function renderSpan({ styles: [style], text, url }: MarkdownSpan): ReactNode {
       </Link>
     );
   }
-  return style ? <Text style={styles[style]}>{content}</Text> : content;
+  const target = url === null ? "" : missingTarget(text, url);
+  if (!style && !target) return content;
+  return (
+    <Text style={style && styles[style]}>
+      {content}
+      {target && ` (${target})`}
+    </Text>
+  );
 }
 
 /** Emphasized text and the label of a link contain their code with its backticks. */
@@ -94,6 +102,13 @@ function claimsOtherHost(text: string, address: string): boolean {
   const isAddress = scheme || (slash && host.includes("."));
   const [, linkedHost = ""] = /^https?:\/\/([^/?#]+)/i.exec(address) ?? [];
   return Boolean(isAddress) && host.toLowerCase() !== linkedHost.toLowerCase();
+}
+
+/** What the text of a link that cannot be followed leaves out: a file's folders, or the whole target. */
+function missingTarget(text: string, url: string): string {
+  const { name, folders } = splitPath(url.replace(/^mailto:|[#:]L?\d+$/g, ""));
+  if (!text.includes(name)) return url;
+  return splitPath(text).folders.length > 0 ? "" : shortFolder(folders).join();
 }
 
 /** A browser gets a real anchor, which the keyboard can reach and whose address shows on hover. */

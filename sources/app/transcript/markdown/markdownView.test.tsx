@@ -11,6 +11,16 @@ test("code inside bold text and links is shown as code", () => {
 });
 
 test.each([
+  ["[a.ts](/x/y/z/a.ts:42)", "a.ts (y/z)"],
+  ["[`z/a.ts`](/x/y/z/a.ts)", "z/a.ts"],
+  ["[the *log*](b/c.txt)", "the *log* (b/c.txt)"],
+  ["[a@b.c](mailto:a@b.c)", "a@b.c"],
+])("the link %s, which cannot be followed, reads %j", (text, shown) => {
+  const { container } = render(<MarkdownView text={text} />);
+  expect(container.textContent).toBe(shown);
+});
+
+test.each([
   ["a block", "```sh\nls \u202E# fr- mr\n```"],
   ["a diagram", "```mermaid\nls \u202E# fr- mr\n```"],
   ["a line", "Run `ls \u202E# fr- mr`"],
