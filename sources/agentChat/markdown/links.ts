@@ -11,7 +11,7 @@ export interface Link {
 const LABEL = "[^[\\]]*(?:\\[[^[\\]]*\\][^[\\]]*){0,20}";
 const TARGET = "[^()]*(?:\\([^()]*\\)[^()]*){0,20}";
 const LINK = new RegExp(`\\[(${LABEL})\\]\\((${TARGET})\\)`, "y");
-const TITLE = / "[^"]*"$/;
+const TITLE = / (?:"[^"]*"|'[^']*')$/;
 
 /** Quotation marks and the punctuation of Chinese and Japanese belong to the text around an address. */
 const PLAIN = "[^\\s<>*\"'`\\\\()[\\]{}\u2010-\u205E\u00AB\u00BB\u3000-\u303F\uFF00-\uFF65]*";
@@ -26,7 +26,14 @@ const TRAILING_PUNCTUATION = ",.;:!?_~";
 export function readLink(text: string, start: number): Link | null {
   LINK.lastIndex = start;
   const [, label, target] = LINK.exec(text) ?? [];
-  return label && target ? { label, url: target.replace(TITLE, ""), end: LINK.lastIndex } : null;
+  const url = target?.replace(TITLE, "").trim();
+  if (!label || !url) return null;
+  const enclosed = /^<(.*)>$/.exec(url)?.[1];
+  // "handlers[type](event, context)" is code. A source can stand right behind a word: "so[1](https://…)".
+  const isCode =
+    /\s/.test(url) || (/[a-z\d]/i.test(text.charAt(start - 1)) && !/^https?:/i.test(url));
+  if (enclosed === undefined && isCode) return null;
+  return { label, url: enclosed ?? url, end: LINK.lastIndex };
 }
 
 /** Reads the bare address at this position. */

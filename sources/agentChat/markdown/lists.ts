@@ -45,7 +45,9 @@ export function parseListAtIndent(
     // Code is no part of a list.
     if (item && readFence(item.text)) break;
     if (!item) {
-      if (countIndent(line) < indent || isBlockStart(lines, index)) break;
+      // Text below nested points would move above them.
+      if (countIndent(line) < indent || last.children.length > 0) break;
+      if (isBlockStart(lines, index)) break;
       last.text += ` ${line.trim()}`;
     } else if (item.indent <= indent) {
       if (item.indent < indent || (item.number !== null) !== isNumbered) break;

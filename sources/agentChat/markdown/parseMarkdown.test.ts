@@ -61,8 +61,10 @@ test.each([
     '```py\ndef f():\n    """\n    ```\n    f()\n    ```\n    """\n```\nb',
     'code:py(def f():\n    """\n    ```\n    f()\n    ```\n    """) p(b)',
   ],
+  ["1. a\n   ```\nb:\n  c\n\n   ```", "ol(1.a) code:null(b:\n  c\n)"],
   ["```a``` b\n```c\nd", "p(zoda:a¦ b) code:c(d)"],
   ["- a\n  - b\n-", "ul(aul(b),)"],
+  ["1. a\n   - b\nc\nd\n2. e", "ol(1.aul(b)) p(c d) ol(2.e)"],
   ["• a\n– b\n\u200B− c", "ul(a,bul(c))"],
   ["— a\n1) b", "p(— a 1) b)"],
   ["Since\n2024. it works", "p(Since) ol(2024.it works)"],
@@ -100,6 +102,9 @@ test.each([
   ["**http://a<b**", "bold:http://a→http://a¦bold:<b"],
   ["**[a](b)** [*c*](d)", "bold:a→b¦ ¦italic:c→d"],
   ['[a[b]](c_(d)) [e](f "g")', "a[b]→c_(d)¦ ¦e→f"],
+  ["[a]( <b c> ) [d](e 'f')", "a→b c¦ ¦d→e"],
+  ["on[type](event, a) and a[0](b)", "on[type](event, a) and a[0](b)"],
+  ["so[1](https://a.b/c)", "so¦1→https://a.b/c"],
 ])("spans of %j", (text, expected) => {
   expect(showSpans(parseMarkdownSpans(text, false))).toBe(expected);
 });

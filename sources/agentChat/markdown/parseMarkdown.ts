@@ -133,8 +133,8 @@ function linesUntil(
 }
 
 /**
- * The code ends at a fence that is at least as long as the first one, and does not include its indentation.
- * A fence further in is the code's own, as in a docstring.
+ * The code ends at a fence that is at least as long as the first one, and does not include its indentation,
+ * unless some of its lines have less. A fence further in is the code's own, as in a docstring.
  */
 function parseCode(
   lines: Lines,
@@ -147,7 +147,11 @@ function parseCode(
     readFence(line.trim())?.language === "" &&
     countIndent(line) < indent + CODE_INDENT;
   const { node: body, end } = linesUntil(isClosing, lines, start);
-  const content = body.map((line) => withoutIndent(line, indent)).join("\n");
+  const shared = body.reduce(
+    (least, line) => (isBlank(line) ? least : Math.min(least, countIndent(line))),
+    indent,
+  );
+  const content = body.map((line) => withoutIndent(line, shared)).join("\n");
   if (language === "mermaid") return { node: { type: "mermaid", content }, end };
   return { node: { type: "zoda-block", language: language || null, content }, end };
 }
