@@ -9,6 +9,7 @@ it.each([
   ['a $(b; c) `d; e` "$(f "g"; h)"; i', ['a $(b; c) `d; e` "$(f "g"; h)"', "i"]],
   ["a <<'END' | b\nit's; c\nEND\nd", ["a <<'END'", "b\nit's; c\nEND", "d"]],
   ['a "$(b <<END\n"; c\nEND\n)" && d', ['a "$(b <<END\n"; c\nEND\n)"', "d"]],
+  [`a <<${"E".repeat(40_000)}\nb`, [`a <<${"E".repeat(40_000)}\nb`]],
   // A shell would look for the line "x y".
   ["a <<'x y'\nx\nb", ["a <<'x y'", "x", "b"]],
 ])("finds the commands of %j", (code, commands) => {

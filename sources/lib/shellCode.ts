@@ -85,10 +85,14 @@ function separatorOf(mark: string): ShellSeparator {
 function endOfHereDocuments(code: string, index: number, lastLines: readonly string[]): number {
   let end = index;
   for (const lastLine of lastLines) {
-    const line = new RegExp(`^\\t*${lastLine}\\r?$`, "gm");
-    line.lastIndex = end + 1;
-    if (!line.test(code)) return code.length;
-    end = line.lastIndex;
+    let line: string;
+    do {
+      const start = end + 1;
+      if (start > code.length) return code.length;
+      const next = code.indexOf("\n", start);
+      end = next < 0 ? code.length : next;
+      line = code.slice(start, end);
+    } while (line.replace(/^\t+|\r$/g, "") !== lastLine);
   }
   return end;
 }
