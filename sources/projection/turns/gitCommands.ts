@@ -86,6 +86,8 @@ function isBranch(name: string, output?: string): boolean {
  */
 function subjectOf(message = "$", reported?: string): string | undefined {
   const [first = "", second] = message.trim().split("\n", 2);
+  // A here-string of PowerShell begins with "@" on a line of its own.
+  if (first.trimEnd() === "@") return message.includes("$(") ? second : (reported ?? second);
   if (!first.includes("$") || /`|\$\((?!cat\b)/.test(first)) return first;
   return reported ?? (first.startsWith("$(cat <<") ? second : undefined);
 }

@@ -34,6 +34,7 @@ it.each<[string, unknown, string | undefined]>([
   ["git commit -am 'It'\\''s done\n\nReally.'", "", "Committed It's done"],
   ["git commit -qm 'Use `cut`'", "", "Committed Use `cut`"],
   ['git commit -m "$(evil.sh)"', "[main abc1234] Fix", "Committed abc1234 $(evil.sh)"],
+  ["git commit -m @'\nFix\n\nIt.\n'@", "", "Committed Fix"],
   ["git commit --amend --no-edit", "[main (root-commit) abc1234] Fix", "Committed abc1234 Fix"],
   [
     `git commit -m "$(cat <<'EOF'\nSay "hi"; wave\n\nTwice.\nEOF\n)"`,
