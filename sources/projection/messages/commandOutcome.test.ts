@@ -33,6 +33,11 @@ it.each<[string, number, string | null]>([
   ["git -C app grep x", 1, "no match"],
   ["grep x", 2, null],
   ["grep x && make", 1, null],
+  ["make && grep x | sort | grep y", 1, null],
+  ["make; cd web && make || (grep x)", 1, null],
+  ["make; (cat a || make) | grep x", 1, "no match"],
+  ["make || cd web && echo; grep x", 1, "no match"],
+  ["(cd web && grep '(x)' a) ", 1, "no match"],
   ["git diff HEAD --quiet", 1, "differences"],
   ["git diff HEAD", 1, null],
   ["different", 1, null],
@@ -40,8 +45,11 @@ it.each<[string, number, string | null]>([
   expect(benignExitNote(command, { exitZoda })).toBe(note);
 });
 
-it("does not excuse a search that timed out", () => {
-  expect(benignExitNote("grep x", { exitZoda: 1, timedOut: true })).toBeNull();
+it.each([
+  ["that timed out", { timedOut: true }],
+  ["in a missing folder", { stderr: "zsh:cd:1: no such file or directory: web" }],
+])("does not excuse a search %s", (_, result) => {
+  expect(benignExitNote("cd web && grep x", { exitZoda: 1, ...result })).toBeNull();
 });
 
 it("looks for redirections in linear time", () => {

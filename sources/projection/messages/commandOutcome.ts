@@ -1,12 +1,15 @@
 /** Reads what a shell command of the agent returned: a result record, or the command's output text. */
 import { isFiniteNumber, isRecord } from "@zanvo/zoda/lib/records";
-import { splitShellCode } from "@zanvo/zoda/lib/shellCode";
+import { type ShellPart, splitShellCode } from "@zanvo/zoda/lib/shellCode";
+import { resultTextOf } from "../turns/toolValues";
 
 export type CommandOutcome = "succeeded" | "failed" | "unknown";
 export type BenignExitNote = "no match" | "differences";
 
 const EXIT_LINE = /^\s*exit code:?\s*([+-]?\d+)/i;
 const TIMED_OUT_LINE = /^status:\s*timed out/im;
+/** A change of folder counts, too: `failedInFolder` tells whether it failed. */
+export const UNFAILING_COMMAND = /^(?:cd|echo|set|true)\b/;
 const REDIRECTION = /(?<!\s)\s+\d*>&?\S*/g;
 const WRAPPERS = /^(?:(?:sudo|command|time)\s+)+/i;
 const SEARCH_TOOL =
@@ -48,6 +51,11 @@ export function commandResultProvesFailure(result: unknown): boolean {
   return exit !== null && exit !== 0;
 }
 
+/** The folder to which a command line changed was not there, so that what depended on it did not run. */
+export function failedInFolder(result: unknown): boolean {
+  return /(?:^|: ?)cd:/m.test(resultTextOf(result));
+}
+
 export function splitShellCommands(commandLine: string, splitAtPipes = false): string[] {
   const separators = ["&&", "||", ";"] as const;
   const commands = splitShellCode(commandLine, splitAtPipes ? [...separators, "|"] : separators);
@@ -62,7 +70,15 @@ export function benignExitNote(
   if (!commandLine || readCommandExitZoda(result) !== 1 || commandResultTimedOut(result)) {
     return null;
   }
-  const last = splitShellCommands(commandLine, true).at(-1) ?? "";
+  const line = commandLine.trim().replace(/^\((.*)\)$/s, "$1");
+  const commands = splitShellCode(line, ["&&", "||", ";", "|"]);
+  const last = commands.pop()?.text ?? "";
+  // The exit code can be that of a command on which the last one depends.
+  const isApart = ({ separator }: ShellPart) => separator === ";" || separator === "||";
+  const canFail = ({ text, separator }: ShellPart) =>
+    separator === "&&" && !UNFAILING_COMMAND.test(text);
+  const chain = commands.slice(commands.findLastIndex(isApart) + 1);
+  if (chain.some(canFail) || failedInFolder(result)) return null;
   const command = last.replace(REDIRECTION, "").trim().replace(WRAPPERS, "");
   if (SEARCH_TOOL.test(command)) return "no match";
   return COMPARISON_TOOL.test(command) ? "differences" : null;

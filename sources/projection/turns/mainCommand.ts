@@ -1,17 +1,19 @@
 /** Finds the command for which a command line was written, and what the line's exit code tells about it. */
 import { type ShellPart, splitShellCode } from "@zanvo/zoda/lib/shellCode";
+import { UNFAILING_COMMAND } from "../messages/commandOutcome";
 
 export interface MainCommand {
   /** The line succeeds only if this command does. */
   readonly tellsSuccess: boolean;
   /** The line fails only if this command does. */
   readonly tellsFailure: boolean;
+  /** A part of its output may be missing. */
+  readonly isCut: boolean;
 }
 
 /** A title that names only the command beside one of these leaves out nothing that matters. */
 const QUIET_COMMAND =
   /^(?:cd|echo|grep|head|set|tail|true|git\s+(?:add|status|diff|log))\b(?:[^$`<>]|\$(?!\())*$/;
-const UNFAILING_COMMAND = /^(?:cd|echo|set|true)\b/;
 
 /** Null if the line has none, or several. */
 export function readMainCommand(commandLine: string): MainCommand | null {
@@ -29,6 +31,7 @@ export function readMainCommand(commandLine: string): MainCommand | null {
     tellsFailure:
       isDecisive &&
       commands.every((command) => command === main || UNFAILING_COMMAND.test(command.text)),
+    isCut: commands.some(({ text }) => /^(?:grep|head|tail)\b/.test(text)),
   };
 }
 

@@ -6,18 +6,19 @@ export interface TestCounts {
   readonly failed: number;
 }
 
-/** How test runners sum up a run, from what can be mistaken for nothing else to what a log may also hold. */
-const SUMMARIES = [
-  lineOf(
-    /\s*(?:\S{1,99}: )?Tests:? +\d+ (?:failed|passed|skipped|todo)\b/, // jest, vitest
-    /test result: /, // cargo
-    /\w+! +- Failed: |Test summary: |\s+(?:Passed|Failed|succeeded|failed): +\d+$/, // dotnet
-    /(?:=+ )?\d+ (?:passed|failed|errors?)\b.* in \d/, // pytest
-    /[ℹ#] (?:pass|fail) +\d/, // node
-  ),
-  // mocha, playwright, bun, ava
-  lineOf(/\s*\d+ (?:tests? )?(?:pass|fail)(?:ed|ing)?(?: \(.*\))?$/),
-];
+/** How test runners sum up a run. */
+const SUMMARY = lineOf(
+  /\s*(?:\S{1,99}: )?Tests:? +\d+ (?:failed|passed|skipped|todo)\b/, // jest, vitest
+  /test result: /, // cargo
+  /\w+! +- Failed: |Test summary: |\s+(?:Passed|Failed|succeeded|failed): +\d+$/, // dotnet
+  /(?:=+ )?\d+ (?:passed|failed|errors?)\b.* in \d/, // pytest
+  /[ℹ#] (?:pass|fail) +\d/, // node
+);
+/** That of mocha, playwright, bun and ava. A log may also hold such a line, but hardly an indented one. */
+const SHORT_SUMMARY = lineOf(/\s*\d+ (?:tests? )?(?:pass|fail)(?:ed|ing)?(?: \(.*\))?$/);
+const INDENTED = lineOf(/ {2}/);
+/** That of a whole run of jest, vitest or pytest, with the failed tests beside the passed ones. */
+const WHOLE_SUMMARY = /^\s*Tests:? +\d|^(?:=+ )?\d.* in \d/;
 /** What jest and vitest report apart from their tests. Its tests are missing if a file does not load. */
 const OTHER_FAILURES = lineOf(
   /\s*(?:\S{1,99}: )?(?:Test (?:Files|Suites:)|Errors) +\d+ (?:failed|errors?)\b/,
@@ -51,13 +52,26 @@ export function parseTestCounts(output: string): TestCounts | null {
   return { passed: counts?.passed ?? 0, failed: countsIn(failures.join("\n")).failed };
 }
 
+/** Whether the counts hold although "tail" may have cut off the beginning of the output. */
+export function survivesCut(output: string): boolean {
+  const [run = "", ...others] = summariesIn(terminalText(output).split("\n"));
+  return others.length === 0 && WHOLE_SUMMARY.test(run);
+}
+
 function countTests(lines: readonly string[]): TestCounts | null {
-  for (const summary of SUMMARIES) {
-    const runs = lines.filter((line) => summary.test(line));
-    if (runs.length > 0) return countsIn(runs.join("\n"));
-  }
+  const runs = summariesIn(lines);
+  if (runs.length > 0) return countsIn(runs.join("\n"));
   const last = lines.findLast((line) => OTHER_SUMMARY.test(line));
   return last === undefined ? null : countsIn(last);
+}
+
+/** A script can start several runners. */
+function summariesIn(lines: readonly string[]): string[] {
+  const isCertain = lines.some((line) => SUMMARY.test(line));
+  return lines.filter(
+    (line) =>
+      SUMMARY.test(line) || (SHORT_SUMMARY.test(line) && (!isCertain || INDENTED.test(line))),
+  );
 }
 
 function countsIn(summary: string): TestCounts {

@@ -3,7 +3,10 @@ import { formatAgentToolInputSummary } from "@zanvo/zoda/agentChat";
 import { isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { capitalized } from "@zanvo/zoda/lib/text";
 import { inWrittenOrder } from "@zanvo/zoda/lib/textDirection";
-import { commandResultProvesFailure } from "@zanvo/zoda/projection/messages/commandOutcome";
+import {
+  commandResultProvesFailure,
+  failedInFolder,
+} from "@zanvo/zoda/projection/messages/commandOutcome";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
 import {
   type MainCommand,
@@ -12,6 +15,7 @@ import {
 } from "@zanvo/zoda/projection/turns/mainCommand";
 import { commandNotableKind } from "@zanvo/zoda/projection/turns/notableCommands";
 import { type NotableRow, notableRow } from "@zanvo/zoda/projection/turns/notableRows";
+import { parseTestCounts, survivesCut } from "@zanvo/zoda/projection/turns/testCounts";
 import { ordinaryToolTitle } from "@zanvo/zoda/projection/turns/toolTitles";
 import { recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
@@ -63,14 +67,10 @@ function subagentTitle({ description, prompt }: UnknownRecord): string {
 
 function commandTitle(tool: StoreToolCall): string | null {
   const written = commandForTitle(tool.input);
-  const command = written && !failedInFolder(tool) ? withoutPreparation(written) : written;
+  const hasRun = tool.state !== "error" || !failedInFolder(tool.result);
+  const command = written && hasRun ? withoutPreparation(written) : written;
   const title = ordinaryToolTitle("command", { command });
   return title && inWrittenOrder(title, "command");
-}
-
-/** The folder to which a command line changed was not there, so that nothing else ran. */
-function failedInFolder({ state, result }: StoreToolCall): boolean {
-  return state === "error" && /(?:^|: )cd: /m.test(resultTextOf(result));
 }
 
 /** Most notable titles are in the past tense; only tests and builds can also report a failure. */
@@ -83,9 +83,12 @@ function notableTitle(tool: StoreToolCall): string | undefined {
   // In "git commit && grep", the exit code that passes for the search's may be the commit's.
   if (!main || exitNote || (state !== "completed" && !reportsFailure)) return undefined;
   if (tellsOutcome(tool, main)) return lineOf(notableRow(kind, null, { command }, result, state));
-  // The output of tests tells how they ended, whatever the exit code belongs to.
+  // The output of tests can tell how they ended, whatever the exit code belongs to.
   const output = resultTextOf(result);
-  return kind === "test" ? lineOf(notableRow(kind, null, { command }, output, null)) : undefined;
+  const mayHideFailure = reportsFailure || (main.isCut && !survivesCut(output));
+  const isUnsure = mayHideFailure && parseTestCounts(output)?.failed === 0;
+  if (kind !== "test" || isUnsure) return undefined;
+  return lineOf(notableRow(kind, null, { command }, output, null));
 }
 
 function lineOf(row: NotableRow | null): string | undefined {
@@ -95,7 +98,9 @@ function lineOf(row: NotableRow | null): string | undefined {
 function tellsOutcome(tool: StoreToolCall, main: MainCommand): boolean {
   if (tool.state === "completed") return main.tellsSuccess && !runsInBackground(tool.input);
   // Without a failed exit code, a call may have been denied, and its command never started.
-  return main.tellsFailure && commandResultProvesFailure(tool.result) && !failedInFolder(tool);
+  return (
+    main.tellsFailure && commandResultProvesFailure(tool.result) && !failedInFolder(tool.result)
+  );
 }
 
 function runsInBackground(input: unknown): boolean {
