@@ -1,7 +1,8 @@
 /** What a reader can tell of an agent's work once it is done. */
-import { act, screen } from "@testing-library/react";
+import { act, cleanup, screen } from "@testing-library/react";
 import {
   agentText,
+  event,
   gateAnswer,
   gateStart,
   toolEnd,
@@ -47,6 +48,21 @@ test("a finished turn sums up its changes by file, from edits and patches", asyn
   expect(text()).toMatch(
     /\/home\/ada\/shop\/src\/a\.ts-1\+2-2\+3-3\+4\+5b\.ts\+1-01 failed edit call/,
   );
+});
+
+test("a finished turn names the only file that it changed, once", () => {
+  const [thought, answer] = [event({ t: "text", text: "Hm.", thinking: true }), agentText("Done.")];
+  const whole = show(thought, ...edit("a.ts", "1", "2"), answer, turnEnd("completed"));
+  expect(whole()).toMatch(/Done\.Edited 1 file in ada\/shop\+1-1a\.ts\+1-1Last edits/);
+  cleanup();
+  const lone = show(...edit("a.ts", "1", "2"), answer, turnEnd("completed"));
+  expect(lone()?.match(/a\.ts/g)).toHaveLength(1);
+});
+
+test("the files of a finished turn include emptied ones, and tell which were written as a whole", () => {
+  const write = (path: string, content: string) => call("znv_write_file", { path, content });
+  const text = show(...write("/b/a.py", ""), ...write("/b/c.yml", "1"), turnEnd("completed"));
+  expect(text()).toMatch(/Edited 2 files in b\+1-0a\.pywritec\.ymlwrite\+1-0/);
 });
 
 test("a call that the user denied is marked as denied, not as failed", () => {

@@ -24,7 +24,7 @@ import { memo, type ReactElement, type ReactNode, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { hasEdited } from "./calls/editedFiles";
 import { renderChevron, ToolRail } from "./calls/toolRail";
-import { callsOf, entriesOf, workTitle } from "./calls/workCalls";
+import { callsOf, entriesOf, isLoneCall, workTitle } from "./calls/workCalls";
 import { MarkdownView } from "./markdown/markdownView";
 import { ReasoningText } from "./reasoningText";
 import { ToolCall } from "./toolCall";
@@ -68,9 +68,7 @@ function TurnWork({
 }): ReactElement {
   const isListed = useIsListed(isLive);
   const calls = work.items.flatMap(callsOf);
-  // A lone call is one line already.
-  const isLoneCall = work.items.length === 1 && work.items[0] === calls[0];
-  if (isListed || !work.answer || calls.length === 0 || isLoneCall)
+  if (isListed || !work.answer || calls.length === 0 || isLoneCall(work.items))
     return <WorkLines items={work.items} opensBursts={isListed} />;
   // These are only the edits since the agent's last text, and their number would contradict the list.
   const named = isBelowFiles ? calls.filter((call) => !hasEdited(call)) : calls;

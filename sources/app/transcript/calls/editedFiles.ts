@@ -3,7 +3,7 @@ import { type AgentToolCallMessage, calculateUnifiedDiff } from "@zanvo/zoda/age
 import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import type { AgentEditedFileRow } from "@zanvo/zoda/agentTools/disclosures/editedFileRow";
 import { type FileEdit, fileEdits } from "./fileEdits";
-import { shortFolder, splitPath } from "./filePaths";
+import { filePathOf, shortFolder, splitPath } from "./filePaths";
 import { type FilePatch, isAddedLine, isRemovedLine, patchesOf } from "./patches";
 import { toolKindOf } from "./toolKinds";
 
@@ -27,6 +27,9 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
   for (const { tool } of calls.filter(hasEdited)) {
     for (const edit of fileEdits(tool.input)) add(edit.filePath, edit);
     for (const patch of patchesOf(tool.input)) add(patch.path, patch);
+    // No diff can show that a file was emptied.
+    const path = filePathOf(tool.input);
+    if (path !== null && !changes.has(path)) changes.set(path, []);
   }
   const shared = sharedFolders([...changes.keys()]);
   const files = Array.from(changes, ([path, ofFile]) => {
@@ -39,19 +42,23 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
       additions: stats.reduce((sum, { additions }) => sum + additions, 0),
       deletions: stats.reduce((sum, { deletions }) => sum + deletions, 0),
       changes: ofFile,
-      ...whereaboutsAfter(ofFile.at(-1)),
+      hasDiff: ofFile.length > 0,
+      ...outcomeOf(ofFile),
     };
   });
   const count = `Edited ${files.length} ${files.length === 1 ? "file" : "files"}`;
   return { files, title: [count, ...shortFolder(shared)].join(" in ") };
 }
 
-/** Says so if the file is no longer where it was. */
-function whereaboutsAfter(
-  change: FileChange | undefined,
+/** Says so if the file is no longer where it was, or if its added lines may have replaced unknown ones. */
+function outcomeOf(
+  changes: readonly FileChange[],
 ): Pick<AgentEditedFileRow, "kindLabel" | "movePath"> {
-  if (!change || !isPatch(change) || change.kind === "edit") return {};
-  return { kindLabel: change.kind, movePath: change.movePath };
+  const last = changes.at(-1);
+  if (last && isPatch(last) && last.kind !== "edit")
+    return { kindLabel: last.kind, movePath: last.movePath };
+  const isWritten = changes.some((change) => !isPatch(change) && change.isWholeFile);
+  return isWritten || !last ? { kindLabel: "write" } : {};
 }
 
 export function hasEdited({ tool }: AgentToolCallMessage): boolean {

@@ -3,6 +3,7 @@ import {
   AgentDisclosureOwner,
   type AgentDisplayItem,
   AgentEditedFilesSummary,
+  isTurnWork,
 } from "@zanvo/zoda/agentChat";
 import { ScrollingOutput } from "@zanvo/zoda/agentTools/scrollingOutput";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
@@ -14,7 +15,7 @@ import { type EditedFile, editedFilesOf, type FileChange, isPatch } from "./edit
 import { FilePath } from "./filePath";
 import { PatchView } from "./patchView";
 import { renderChevron } from "./toolRail";
-import { callsOf } from "./workCalls";
+import { callsOf, isLoneCall } from "./workCalls";
 
 const MAX_DIFF_HEIGHT = 360;
 
@@ -24,7 +25,7 @@ export const EditedFilesCard = memo(
     const palette = useZodaTheme();
     const calls = useMemo(() => items.flatMap(callsOf), [items]);
     const { files, title } = useMemo(() => editedFilesOf(calls), [calls]);
-    if (files.length === 0 || calls.length === 1) return null;
+    if (files.length === 0 || (calls.length === 1 && items.some(isLine))) return null;
     return (
       <AgentDisclosureOwner value={`files:${items[0]?.id}`}>
         <View style={styles.card}>
@@ -45,6 +46,10 @@ export const EditedFilesCard = memo(
     previous.items.length === next.items.length &&
     previous.items.every((item, index) => item === next.items[index]),
 );
+
+function isLine(item: AgentDisplayItem): boolean {
+  return isLoneCall(isTurnWork(item) ? item.items : [item]);
+}
 
 function renderChanges({ row }: { readonly row: EditedFile }): ReactNode {
   return (

@@ -32,6 +32,11 @@ export function callsOf(item: AgentDisplayItem): AgentToolCallMessage[] {
   return isToolCallMessage(item) ? [item] : [];
 }
 
+/** Such a call is one line already, and does not fold. */
+export function isLoneCall([item, ...others]: readonly AgentDisplayItem[]): boolean {
+  return item !== undefined && isToolCallMessage(item) && others.length === 0;
+}
+
 /** The shared labels know one tool of each kind; the built-in agent has others. */
 const LABELLED_TOOLS = {
   command: "znv_bash",
