@@ -240,6 +240,18 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
     "**/cache**",
   ],
   [
+    "the asterisks of two patterns that look like one emphasis in a plan",
+    "zoda_plan_review",
+    { plan: "Delete *-old.log and tmp-*" },
+    "*-old.log and tmp-*",
+  ],
+  [
+    "which files a plan adds and which it removes",
+    "zoda_plan_review",
+    { plan: "+ a.ts\n- b.ts" },
+    "+ a.ts\n- b.ts",
+  ],
+  [
     "the asterisks of a pattern that would begin bold text in a plan",
     "zoda_plan_review",
     { plan: "Delete **a and b" },

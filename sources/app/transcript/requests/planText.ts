@@ -4,15 +4,27 @@ import { parseMarkdown } from "@zanvo/zoda/agentChat/markdown/parseMarkdown";
 
 /** A longer name of a code block's language could be cut off. */
 const LANGUAGE = /^[\w+#-]{1,20}$/;
-/** Bullets, and pairs that stand for emphasis. Any other asterisk may belong to a path, as in "**\/cache**". */
+/**
+ * Bullets, and pairs that stand for emphasis. Any other asterisk may belong to a path, as in "**\/cache**" or
+ * "*-old.log and tmp-*".
+ */
 const HARMLESS_ASTERISKS =
-  /^[ \t>]*\*(?=[ \t]+\S)|(?<![!-')-~])(\*{1,3})(?=[^\s/])([^*\n]*\S)\1(?![\w*])/gm;
+  /^[ \t>]*\*(?=[ \t]+\S)|(?<![!-')-~])(?!\*(?:-|[^*\n]*-\*))(\*{1,3})(?=[^\s/])([^*\n]*\S)\1(?![\w*])/gm;
 /** What formatting draws instead of writing it. */
 const DRAWN = /[\s\p{Pd}•#>|:=+]/gu;
 
+/** As bullets, both look the same. In a list of files, they can stand for added and removed ones. */
+const SIGNS = [/^[ \t>]*\+[ \t]/gm, /^[ \t>]*-[ \t]/gm];
+
 /** Compares the plan with the text that is left of it once it is formatted. */
 export function hidesText(plan: string): boolean {
-  return essenceOf(plan) !== essenceOf(parseMarkdown(plan).map(shownText).join("\n"));
+  const shown = parseMarkdown(plan).map(shownText).join("\n");
+  const isDrawn = (sign: RegExp) => countOf(sign, plan) > countOf(sign, shown);
+  return essenceOf(plan) !== essenceOf(shown) || SIGNS.every(isDrawn);
+}
+
+function countOf(pattern: RegExp, text: string): number {
+  return text.match(pattern)?.length ?? 0;
 }
 
 function essenceOf(text: string): string {
