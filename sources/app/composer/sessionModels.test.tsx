@@ -86,4 +86,30 @@ test("if no model names its account, only those of the session's account are off
   ]);
   await press("Small", "radio");
   expect(session()?.metadata?.zodaConfig).toEqual({ ...zodaConfig, modelMode: "small" });
+  await press(/^Model: Small/);
+  await press("Auto routing", "radio");
+  expect(session()?.metadata?.zodaConfig).toEqual({ ...zodaConfig, modelMode: "auto" });
+});
+
+test("a list that could not be read is read again with the next look", async () => {
+  measureViews();
+  const { host, screen: composer, session, updateSession } = createComposerHarness();
+  let isDown = true;
+  host.api.fetch = async (path) =>
+    isDown
+      ? new Response("", { status: 503 })
+      : Response.json({ models: path.includes("=removed") ? [] : ["large", "small"] });
+  await act(async () => void render(composer()));
+  isDown = false;
+  await press(/^Model:/);
+  await screen.findByRole("radio", { name: "Large" });
+
+  // A removed account offers nothing, and automatic routing leads away from it.
+  const zodaConfig = { modelMode: "large", integrationAccountId: "removed" };
+  await act(async () => updateSession({ metadata: { flavor: "zanvo-code", zodaConfig } }));
+  await press("Auto routing", "radio");
+  expect(session()?.metadata?.zodaConfig).toEqual({
+    modelMode: "auto",
+    integrationAccountId: null,
+  });
 });

@@ -29,13 +29,18 @@ export function agentFamily({ metadata }: Session): string {
   return textOf(asRecord(metadata), "flavor") ?? OWN_AGENT_FAMILY;
 }
 
-/** Those of all accounts. The session's own list stands in until theirs has loaded, and if it cannot be. */
-export function useSessionModels(session: Session): SessionModelOption[] {
+/**
+ * Those of all accounts, and a way to read them again. The session's own list stands in until theirs has
+ * loaded, and if it cannot be.
+ */
+export function useSessionModels(session: Session): [SessionModelOption[], () => void] {
   const { metadata } = session;
   const family = agentFamily(session);
   const machineId = sessionMachineId(session);
   const accountId = selectedIntegrationAccount(session);
   const [served, setServed] = useState<readonly MetadataModelOption[]>([]);
+  const [attempt, setAttempt] = useState(1);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt reads the same list again
   useEffect(() => {
     let current = true;
     listModels(machineId, accountId).then(
@@ -45,11 +50,12 @@ export function useSessionModels(session: Session): SessionModelOption[] {
     return () => {
       current = false;
     };
-  }, [machineId, accountId]);
-  return useMemo(
+  }, [machineId, accountId, attempt]);
+  const models = useMemo(
     () => getAvailableModels(family, served.length > 0 ? { models: served } : metadata),
     [family, metadata, served],
   );
+  return [models, () => setAttempt((current) => current + 1)];
 }
 
 /** If no model names its account, only the server can tell which ones the session's account offers. */
@@ -121,8 +127,10 @@ export function modelSettings(
   const model = models.find((each) => each.key === key && each.selectionKey === selectionKey);
   const effort = shownEffort(session);
   const keepsEffort = effort === "auto" || (model && effortsOf(session, model).includes(effort));
-  // If no model names its account, all of them are offered by the one that the session has.
-  const keepsAccount = key !== AUTO_MODEL_OPTION.key && !namesAccounts(models);
+  // If no model names its account, all of them are offered by the one that the session has. One that was
+  // removed offers none, and only automatic routing leads away from it.
+  const offersModels = models.some((each) => each.key !== AUTO_MODEL_OPTION.key);
+  const keepsAccount = offersModels && !namesAccounts(models);
   return {
     modelMode: key,
     ...(!keepsAccount && { integrationAccountId: model?.integrationAccountId ?? null }),

@@ -30,7 +30,7 @@ export const UNKNOWN_MODE = { key: "unknown", name: "Mode unknown" };
 export function useSessionPickers(session: Session, attempt: Attempt): ComposerPickerProps {
   const { sessions } = useZanvoZodaHost();
   const { id } = session;
-  const models = useSessionModels(session);
+  const [models, readModels] = useSessionModels(session);
   // A native runtime keeps the settings that its conversation was started with.
   if (isNativeRuntime(session.agentRuntime)) return {};
 
@@ -42,6 +42,7 @@ export function useSessionPickers(session: Session, attempt: Attempt): ComposerP
   return {
     modelMode: { ...model, name: pillName(model) },
     availableModels: models,
+    onModelPickerPress: readModels,
     onModelModeChange: (chosen) => configure("The model", modelSettings(session, models, chosen)),
 
     reasoningEffort: efforts.length === 0 ? null : shownEffort(session),

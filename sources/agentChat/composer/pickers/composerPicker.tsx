@@ -50,6 +50,7 @@ export function useComposerPicker(
       if (!canOpen(latestProps.current)) return;
       const { onLightInteraction, nativeChromePicker: adapter } = latestProps.current;
       onLightInteraction?.();
+      if (target === "model") latestProps.current.onModelPickerPress?.();
       const activation = { target, trigger, inputWasFocused: inputFocused.current, adapter };
       const opened = { activation, anchor, geometryKey: {} };
       setOpen((current) => (current?.activation.target === target ? null : opened));

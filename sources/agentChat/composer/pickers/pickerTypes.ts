@@ -88,6 +88,8 @@ export interface ChromePillControls {
 export interface ComposerPickerProps {
   readonly modelMode?: AgentModelOption | null;
   readonly availableModels?: readonly AgentModelOption[];
+  /** The picker opens, or closes again. */
+  readonly onModelPickerPress?: () => void;
   readonly onModelModeChange?: (option: AgentModelOption) => void;
   readonly modelSelectionHeader?: ReactNode;
   readonly permissionMode?: AgentModeOption | null;
