@@ -1,6 +1,6 @@
 /** One notification with its answer buttons and its controls to mark it read, open and delete it. */
 import { ExtensionActionPlacement } from "@zanvo/zoda/extensions/placements/extensionActionPlacement";
-import { visibleText } from "@zanvo/zoda/lib/visibleText";
+import { EAST_ASIAN, visibleText } from "@zanvo/zoda/lib/visibleText";
 import {
   HoverReveal,
   Interactive,
@@ -20,8 +20,10 @@ import { type NotificationRowOptions, useNotificationRow } from "./useNotificati
 
 /** With less room than this for the text, the age and the buttons move to a line of their own. */
 const MIN_TEXT_WIDTH = 120;
-/** Three answers of this length fit side by side on a phone. Longer ones get a line of their own each. */
-const MAX_SHORT_ANSWER = 12;
+/** What two or three answers have room for side by side on a phone. Longer ones get a line of their own each. */
+const MAX_SHORT_ANSWERS = { two: 12, three: 9 };
+/** These letters take the room of two others. */
+const WIDE_LETTERS = new RegExp(`[${EAST_ASIAN}]`, "gu");
 
 export interface ActionableNotificationRowProps extends NotificationRowOptions {
   /** Stacks the answer buttons. */
@@ -55,8 +57,9 @@ function FullRow({
   const { revealed, bind } = useHoverRevealState();
   const { item, text } = row;
   const hint = missingAnswersHint(item);
+  const maxLength = MAX_SHORT_ANSWERS[item.actions.length > 2 ? "three" : "two"];
   const hasLongAnswers = item.actions.some(
-    (action) => responseLabel(action).length > MAX_SHORT_ANSWER,
+    (action) => responseLabel(action).replace(WIDE_LETTERS, "ww").length > maxLength,
   );
   return (
     <View {...bind} style={[styles.row, revealed && { backgroundColor: palette.hoverSoft }]}>
