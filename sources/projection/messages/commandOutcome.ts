@@ -9,7 +9,7 @@ export type BenignExitNote = "no match" | "differences";
 const EXIT_LINE = /^\s*exit code:?\s*([+-]?\d+)/i;
 const TIMED_OUT_LINE = /^status:\s*timed out/im;
 /** A change of folder counts, too: `failedInFolder` tells whether it failed. */
-export const UNFAILING_COMMAND = /^(?:cd|echo|set|true)\b/;
+export const UNFAILING_COMMAND = /^(?:cd|echo|export|printf|pwd|set|sleep|true)\b/;
 const REDIRECTION = /(?<!\s)\s+\d*>&?\S*/g;
 const WRAPPERS = /^(?:(?:sudo|command|time)\s+)+/i;
 const SEARCH_TOOL =
