@@ -9,6 +9,9 @@ export function collapseWhitespace(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }
 
+/** Behind the path of a file, as in "a.ts:42:7" and "a.ts#L3-L9". */
+export const LINE_NUMBERS = /[#:]L?\d[\dL:-]*$/;
+
 /** Orders by UTF-16 units, so the result does not depend on the locale. */
 export function compareText(left: string, right: string): number {
   if (left === right) return 0;

@@ -27,13 +27,17 @@ export function readLink(text: string, start: number): Link | null {
   LINK.lastIndex = start;
   const [, label, target] = LINK.exec(text) ?? [];
   const url = target?.replace(TITLE, "").trim();
-  if (!label || !url) return null;
-  const enclosed = /^<(.*)>$/.exec(url)?.[1];
-  // "handlers[type](event, context)" is code. A source can stand right behind a word: "so[1](https://…)".
-  const isCode =
-    /\s/.test(url) || (/[a-z\d]/i.test(text.charAt(start - 1)) && !/^https?:/i.test(url));
-  if (enclosed === undefined && isCode) return null;
-  return { label, url: enclosed ?? url, end: LINK.lastIndex };
+  if (!label || !url || isCode(url, text.charAt(start - 1))) return null;
+  return { label, url: url.replace(/^<(.*)>$/, "$1"), end: LINK.lastIndex };
+}
+
+/**
+ * "handlers[type](event, context)" is code, but a file's path can hold blanks, and the number of a source
+ * can stand right behind a word: "so[1](https://…)".
+ */
+function isCode(url: string, before: string): boolean {
+  const isCall = /[a-z\d]/i.test(before) && !/^https?:/i.test(url);
+  return isCall || (/\s/.test(url) && !/^(?:<.*>$|[^\s,]*[\\/])/.test(url));
 }
 
 /** Reads the bare address at this position. */

@@ -102,7 +102,7 @@ test.each([
   ["**http://a<b**", "bold:http://a→http://a¦bold:<b"],
   ["**[a](b)** [*c*](d)", "bold:a→b¦ ¦italic:c→d"],
   ['[a[b]](c_(d)) [e](f "g")', "a[b]→c_(d)¦ ¦e→f"],
-  ["[a]( <b c> ) [d](e 'f')", "a→b c¦ ¦d→e"],
+  ["[a]( <b c> ) [d](e 'f') [g](/h i/j)", "a→b c¦ ¦d→e¦ ¦g→/h i/j"],
   ["on[type](event, a) and a[0](b)", "on[type](event, a) and a[0](b)"],
   ["so[1](https://a.b/c)", "so¦1→https://a.b/c"],
 ])("spans of %j", (text, expected) => {

@@ -1,6 +1,6 @@
 /** Reduces a message to one safe, plain and bounded line. */
 
-import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
+import { collapseWhitespace, cutText, LINE_NUMBERS } from "@zanvo/zoda/lib/text";
 import type { SessionLimit } from "@zanvo/zoda/records/storeMessage";
 import { GENERIC_TURN_END_TEXTS } from "../messages/sessionEnvelope";
 import { containsSensitiveValue } from "./sensitiveValues";
@@ -32,7 +32,6 @@ const FENCED_CODE =
 const INLINE_CODE = /(?<!`)(`+)([^`\0][^`\0]*)\1(?!`)/g;
 /** Stands for a piece of code while the markup is removed: in code, "__" and "**" are names of files. */
 const CODE_PLACE = /\0(\d+)\0/g;
-const LINE_NUMBER = /[#:]L?\d+$/;
 
 /** A notice may be all that is left of a text, so it keeps addresses and numbers. */
 export function markdownToPlainPreviewText(
@@ -48,7 +47,7 @@ export function markdownToPlainPreviewText(
   const withCode = (text: string) =>
     text.replace(CODE_PLACE, (_place, index) => codes[index] ?? "");
   const nameLink = (label: string, target: string) => {
-    const isNamed = withCode(label).startsWith(target.replace(LINE_NUMBER, ""));
+    const isNamed = withCode(label).startsWith(target.replace(LINE_NUMBERS, ""));
     return isNotice && !isNamed ? `${label} (${target})` : label;
   };
   const plain = unwrapLinks(unwrapLinks(marked, IMAGE, nameLink), INLINE_LINK, nameLink)

@@ -2,6 +2,7 @@
 import { type MarkdownSpan, type MarkdownSpans, useAgentUiTheme } from "@zanvo/zoda/agentChat";
 import { splitAtCode } from "@zanvo/zoda/agentChat/markdown/inlineCode";
 import { createLog } from "@zanvo/zoda/lib/log";
+import { LINE_NUMBERS } from "@zanvo/zoda/lib/text";
 import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { openExternalLink } from "@zanvo/zoda/platform/links";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
@@ -106,7 +107,7 @@ function claimsOtherHost(text: string, address: string): boolean {
 
 /** What the text of a link that cannot be followed leaves out: a file's folders, or the whole target. */
 function missingTarget(text: string, url: string): string {
-  const { name, folders } = splitPath(url.replace(/^mailto:|[#:]L?\d+$/g, ""));
+  const { name, folders } = splitPath(url.replace(/^mailto:/, "").replace(LINE_NUMBERS, ""));
   if (!text.includes(name)) return url;
   return splitPath(text).folders.length > 0 ? "" : shortFolder(folders).join();
 }

@@ -12,6 +12,7 @@ test("code inside bold text and links is shown as code", () => {
 
 test.each([
   ["[a.ts](/x/y/z/a.ts:42)", "a.ts (y/z)"],
+  ["[a.ts](z/a.ts#L3-L9)", "a.ts (z)"],
   ["[`z/a.ts`](/x/y/z/a.ts)", "z/a.ts"],
   ["[the *log*](b/c.txt)", "the *log* (b/c.txt)"],
   ["[a@b.c](mailto:a@b.c)", "a@b.c"],
