@@ -146,6 +146,20 @@ test("only the text that the pointer passes is selected while an answer grows", 
   expect(await page.evaluate(() => String(getSelection()))).toBe("First line");
 });
 
+test("a copied list keeps its markers, and a copied table its rows", async () => {
+  await open(1);
+  const answer =
+    "1. Router\n   - matches the path\n2. Handler\n\n| Option | Default |\n|---|---|\n| mode | light |";
+  await page.evaluate((markdown) => transcriptPage.storeStreamed(markdown), answer);
+  const copied = await page.evaluate(() => {
+    getSelection()?.selectAllChildren(document.body);
+    return String(getSelection());
+  });
+  expect(copied).toContain(
+    "1.\tRouter\n•\tmatches the path\n2.\tHandler\nOption\tDefault\nmode\tlight\n",
+  );
+});
+
 test("the transcript follows new output while the user writes a message of several lines", async () => {
   await open(200);
   await page.getByRole("textbox", { name: "Message" }).pressSequentially("one\ntwo\nthree");

@@ -10,6 +10,7 @@ import {
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import { startsRightToLeft } from "@zanvo/zoda/lib/textDirection";
 import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { createContext, memo, type ReactElement, useCallback, useContext, useState } from "react";
@@ -117,16 +118,16 @@ function renderListItem(item: MarkdownListItem): ReactElement {
 const ListItem = memo(function ListItem({ item }: { readonly item: MarkdownListItem }) {
   const { colors } = useAgentUiTheme();
   return (
-    <View role="listitem" style={[styles.item, { direction: directionOf(item.spans) }]}>
-      <BodyText selectable={false} style={[styles.marker, { color: colors.textSecondary }]}>
+    <View role="listitem" style={[columns.item, { direction: directionOf(item.spans) }]}>
+      <BodyText style={[styles.marker, columns.marker, { color: colors.textSecondary }]}>
         {"number" in item ? `${item.number}.` : "•"}
       </BodyText>
       {item.children.length === 0 ? (
-        <MarkdownText spans={item.spans} style={styles.grow} />
+        <MarkdownText spans={item.spans} style={columns.itemText} />
       ) : (
-        <View style={[styles.grow, styles.list]}>
-          <MarkdownText spans={item.spans} />
-          {inParts(item.children, renderBlock)}
+        <View style={columns.itemText}>
+          <MarkdownText spans={item.spans} style={columns.firstText} />
+          <View style={[styles.list, styles.nested]}>{inParts(item.children, renderBlock)}</View>
         </View>
       )}
     </View>
@@ -174,17 +175,22 @@ interface RowProps {
 const Row = memo(function Row({ cells, widths, isHeader = false }: RowProps) {
   const { colors } = useAgentUiTheme();
   const wraps = useContext(WrapsTables);
-  const columns = widths.split(" ").map(Number);
+  const widthOf = widths.split(" ").map(Number);
   const fill = isHeader
     ? { backgroundColor: colors.surfaceHighest }
     : [styles.bodyRow, { borderColor: colors.border }];
   return (
-    <View role="row" style={[styles.tableRow, wraps && styles.wrapping, fill]}>
+    <View role="row" style={[wraps ? styles.wrapping : columns.tableRow, fill]}>
       {byPosition(cells, (spans, column) => (
         <MarkdownText
           spans={spans}
           role={isHeader ? "columnheader" : "cell"}
-          style={[styles.cell, isHeader && styles.columnHeader, { width: columns[column] }]}
+          style={[
+            styles.cell,
+            !wraps && columns.cell,
+            isHeader && styles.columnHeader,
+            { width: widthOf[column] },
+          ]}
         />
       ))}
     </View>
@@ -211,16 +217,42 @@ const styles = StyleSheet.create({
   image: { flexDirection: "row", alignItems: "center", gap: SPACING.s },
   quote: { borderLeftWidth: 3, paddingLeft: SPACING.md },
   list: { gap: SPACING.xs },
-  item: { flexDirection: "row", gap: SPACING.s },
-  marker: { minWidth: 16, textAlign: "center" },
+  marker: { textAlign: "center" },
+  nested: { marginTop: SPACING.xs },
   tableScroller: { flexGrow: 0 },
   // A browser would lay out every row of a stretched table twice, whichever of them changed.
   unstretched: { alignItems: "flex-start" },
   table: { borderWidth: 1, borderRadius: 8, overflow: "hidden" },
   rows: { flexDirection: "column" },
-  tableRow: { flexDirection: "row" },
-  wrapping: { flexWrap: "wrap" },
+  wrapping: { flexDirection: "row", flexWrap: "wrap" },
   bodyRow: { borderTopWidth: 1 },
   cell: { maxWidth: "100%", paddingHorizontal: SPACING.m, paddingVertical: SPACING.s },
   columnHeader: { fontWeight: "600" },
 });
+
+const MARKER_WIDTH = 16;
+
+/**
+ * The phone has no table layout. A browser copies only the cells of one as a line with tabs, and it copies
+ * widths in percent as points, which would not fit where one pastes.
+ */
+const columns: Readonly<Record<string, object>> = isNativeBuild
+  ? {
+      item: { flexDirection: "row", gap: SPACING.s },
+      marker: { minWidth: MARKER_WIDTH },
+      itemText: styles.grow,
+      tableRow: { flexDirection: "row" },
+    }
+  : {
+      item: { display: "table", minWidth: "100%" },
+      marker: {
+        display: "table-cell",
+        width: MARKER_WIDTH + SPACING.s,
+        paddingHorizontal: SPACING.s / 2,
+      },
+      itemText: { display: "table-cell", wordBreak: "break-word" },
+      // A block would begin a new line behind the marker.
+      firstText: { display: "inline-block", minWidth: "100%", verticalAlign: "top" },
+      tableRow: { display: "block" },
+      cell: { display: "table-cell", wordBreak: "break-word" },
+    };
