@@ -146,6 +146,33 @@ test("only the text that the pointer passes is selected while an answer grows", 
   expect(await page.evaluate(() => String(getSelection()))).toBe("First line");
 });
 
+test.each([
+  ["up", "Message 300", "Message 200"],
+  ["down to the end", "Message 200", "Message 300"],
+])("text that is selected %s, over many turns, is copied whole", async (_, from, to) => {
+  await open(300);
+  async function pointAt(message: string): Promise<void> {
+    const isNewest = message === "Message 300";
+    const isInSight = async () => {
+      await page.mouse.wheel(0, isNewest ? 300 : -300);
+      await settled();
+      const top = (await text(message).count()) > 0 ? ((await topOf(message)) ?? 0) : 0;
+      return top > 0 && top < 560;
+    };
+    await expect.poll(isInSight, { interval: 0 }).toBe(true);
+    const { x = 0, y = 0, width = 0 } = (await text(message).boundingBox()) ?? {};
+    await page.mouse.move(isNewest ? x + width - 1 : x + 1, y + 8);
+  }
+  await list().hover();
+  await pointAt(from);
+  await page.mouse.down();
+  await list().hover();
+  await pointAt(to);
+  await page.mouse.up();
+  const selected = await page.evaluate(() => String(getSelection()).match(/Message \d+/g));
+  expect(selected?.length).toBe(101);
+});
+
 test("a copied list keeps its markers, and a copied table its rows", async () => {
   await open(1);
   const answer =

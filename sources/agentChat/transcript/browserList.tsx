@@ -45,7 +45,9 @@ export function BrowserList<Item>({
   const [node] = useState(() => new ScrollNode());
   // Rows that are kept still must also stay in the page, however many follow them.
   const isFollowing = useStore(scroller.stuckToBottom) && scroller.isFollowing;
-  const rowWindow = useRowWindow(items, keyExtractor, isFollowing, webRenderAll);
+  // So must selected ones, or they would be missing from what the reader copies.
+  const dropsRows = isFollowing && !node.hasSelection;
+  const rowWindow = useRowWindow(items, keyExtractor, dropsRows, webRenderAll);
   const { start, end } = rowWindow;
   const showsNewest = end === items.length;
   /** Scrolls to a requested row once that row is in the page. */

@@ -49,7 +49,17 @@ export class ScrollNode {
     return this.element !== null && this.distanceFromBottom < this.element.clientHeight;
   }
 
-  /** How many rows there are from the first one to the end of the screen below the view. */
+  /** Whether anything in the list is selected. A caret alone selects nothing. */
+  get hasSelection(): boolean {
+    const selection = this.rows?.ownerDocument.getSelection();
+    if (!this.rows || !selection || selection.isCollapsed) return false;
+    return selection.containsNode(this.rows, true);
+  }
+
+  /**
+   * How many rows there are from the first one to the end of the screen below the view. While anything is
+   * selected, this and the next one count all rows.
+   */
   get rowsToScreenBelow(): number {
     const limit = this.viewTop + 2 * (this.element?.clientHeight ?? 0);
     return this.countRows((row) => row.getBoundingClientRect().top < limit);
@@ -166,7 +176,8 @@ export class ScrollNode {
   }
 
   private countRows(counts: (row: Element) => boolean): number {
-    return Array.from(this.rows?.children ?? []).filter(counts).length;
+    const rows = Array.from(this.rows?.children ?? []);
+    return this.hasSelection ? rows.length : rows.filter(counts).length;
   }
 
   private offsetOf(row: Element): number {
