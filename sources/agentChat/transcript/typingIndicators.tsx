@@ -36,16 +36,17 @@ interface DotProps {
   readonly color: string;
 }
 
-/** A value that repeats `cycle` after a start delay while active. Reduced motion keeps it at rest. */
+/** A value that repeats `cycle` after a start delay while active. Reduced motion keeps it at `rest`. */
 function useLoopedValue(
   initial: number,
   cycle: (value: Animated.Value) => Animated.CompositeAnimation,
   { active, delay }: DotProps,
+  rest = initial,
 ): Animated.Value {
   const [value] = useState(() => new Animated.Value(initial));
   const isStill = useReducedMotionPreference();
   useEffect(() => {
-    if (isStill) return value.setValue(initial);
+    if (isStill) return value.setValue(rest);
     if (!active) return;
     let running: Animated.CompositeAnimation | undefined;
     const run = (): void => {
@@ -57,12 +58,12 @@ function useLoopedValue(
       clearTimeout(timer);
       running?.stop();
     };
-  }, [active, isStill, initial, delay, cycle, value]);
+  }, [active, isStill, rest, delay, cycle, value]);
   return value;
 }
 
 function PulsingDot(props: DotProps): ReactElement {
-  const opacity = useLoopedValue(DIM_OPACITY, pulse, props);
+  const opacity = useLoopedValue(DIM_OPACITY, pulse, props, 1);
   return <Animated.View style={[styles.dot, { backgroundColor: props.color, opacity }]} />;
 }
 
