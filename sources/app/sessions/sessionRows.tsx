@@ -60,6 +60,7 @@ export function SessionRows({
       onScroll={({ nativeEvent }) => {
         scrollOffset.current = nativeEvent.contentOffset.y;
       }}
+      style={stayingInPlace}
       contentContainerStyle={styles.list}
     />
   );
@@ -68,6 +69,9 @@ export function SessionRows({
 function idOf({ id }: Session): string {
   return id;
 }
+
+/** A session that gets a message moves to the top, and a browser would scroll there with its row. */
+const stayingInPlace: object = { overflowAnchor: "none" };
 
 const styles = StyleSheet.create({
   // The list clips what leaves it, and a focused row has a ring around it.
