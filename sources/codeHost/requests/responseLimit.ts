@@ -3,7 +3,11 @@ import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { requestError } from "./responseErrors";
 
 /** Long enough to start a session, for which the server prepares a folder and an agent. */
-const RESPONSE_LIMIT_MS = 120_000;
+const START_LIMIT_MS = 120_000;
+/** The user waits for these, and on a dead connection only the limit ends the wait. */
+const QUICK_LIMIT_MS = 30_000;
+/** Messages, with what is read before they are sent, answers to the agent and stopping it. */
+const QUICK_PATH = /\/sessions\/|\/abort$|\/permission\/answer$/;
 
 /** A fork uploads a whole history, which may take longer. So may what a machine runs, under paths of its own. */
 const LIMITED_PATH = /^\/v\d+\/(?:agent-)?sessions(?![^/?])(?!.*\/forks$)/;
@@ -22,7 +26,7 @@ export async function sendWithLimit(
   const { signal, abort } = linkAbort([init?.signal]);
   const timer = setTimeout(
     () => abort(requestError("Cannot reach the Zanvo server: it did not respond in time.", 504)),
-    RESPONSE_LIMIT_MS,
+    QUICK_PATH.test(path) ? QUICK_LIMIT_MS : START_LIMIT_MS,
   );
   try {
     return await raceWithSignal(send(path, { ...init, signal }), signal);
