@@ -314,6 +314,24 @@ test("another page cannot frame the client, even if its server sends no headers"
   await page.frameLocator("iframe").getByText("does not run inside another page").waitFor();
 });
 
+test("a page whose script does not arrive says so after a while", async () => {
+  ({ page, failures } = await openBrowser(browser, "about:blank"));
+  await page.route("**/assets/*.js", (route) => route.abort());
+  await page.goto(site.pageUrl);
+  const notice = page.getByText("Zanvo has not loaded yet.");
+  expect(await notice.isVisible()).toBe(false);
+  await page.evaluate(() => {
+    for (const animation of document.getAnimations()) animation.finish();
+  });
+  expect(await notice.isVisible()).toBe(true);
+  expect(await seriousViolations(page)).toEqual([]);
+
+  await page.unrouteAll();
+  await page.reload();
+  await button(page, "Get started").waitFor();
+  expect(await notice.count()).toBe(0);
+});
+
 test("the whole way works by keyboard alone, and every stop shows its focus", async () => {
   await openClient();
   await press(button(page, "Get started"));

@@ -16,6 +16,8 @@ if (window !== window.top) {
   document.body.textContent = "Zanvo does not run inside another page. Open it in its own window.";
 } else if (location.pathname.startsWith(OPENROUTER_CALLBACK_PATH_PREFIX)) {
   // This window is a provider's sign-in pop-up: it only hands the result to its opener.
+  // Where it may not close itself afterwards, it must not ask for a reload.
+  document.getElementById("late")?.remove();
   completeBrowserOpenRouterOAuthCallback();
 } else if (root) {
   installSafeWebFontLoader();
