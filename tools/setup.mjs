@@ -1,6 +1,6 @@
 /**
- * Prepares a fresh checkout: installs the locked packages and Chromium. It runs before `npm start`
- * and `npm test` and may use only Node's built-in modules, since nothing else is installed yet.
+ * Prepares a fresh checkout: installs the locked packages and, with "--tests", Chromium. It runs before
+ * `npm start` and `npm test` and may use only Node's built-in modules, since nothing else is installed yet.
  */
 import { execFileSync, spawnSync } from "node:child_process";
 import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
@@ -25,6 +25,14 @@ export function findChromium() {
     }
   }
   return null;
+}
+
+/** Older versions cannot `require` every module that the bundlers load, or not from every folder. */
+function checkNode(version) {
+  const [major, minor] = version.split(".").map(Number);
+  const isSupported = major === 20 ? minor >= 19 : major === 22 ? minor >= 18 : major > 22;
+  if (!isSupported)
+    throw new Error(`Zanvo needs Node.js 20.19, 22.18 or newer, and this is ${version}.`);
 }
 
 function installPackages() {
@@ -60,8 +68,9 @@ function installChromium() {
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   try {
+    checkNode(process.versions.node);
     installPackages();
-    installChromium();
+    if (process.argv.includes("--tests")) installChromium();
   } catch (error) {
     console.error(error.message);
     process.exit(1);
