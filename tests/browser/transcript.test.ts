@@ -187,6 +187,22 @@ test("a copied list keeps its markers, and a copied table its rows", async () =>
   );
 });
 
+test("the lines of an answer stay where they are when its turn ends", async () => {
+  await open(1);
+  await page.evaluate(() => transcriptPage.changeSession({ turnInFlight: true }));
+  await page.evaluate(() => transcriptPage.appendCommand("ls", "a.ts"));
+  await page.evaluate((answer) => transcriptPage.storeStreamed(answer), paragraphs(40));
+  await settled();
+  await wheel(-500);
+  await pill().waitFor();
+  await settled();
+  const before = await text("Paragraph 20").boundingBox();
+  await page.evaluate(() => transcriptPage.changeSession({ turnInFlight: false }));
+  await page.getByRole("button", { name: "Fork from here" }).last().waitFor();
+  await settled();
+  expect(await text("Paragraph 20").boundingBox()).toEqual(before);
+});
+
 test("the transcript follows new output while the user writes a message of several lines", async () => {
   await open(200);
   await page.getByRole("textbox", { name: "Message" }).pressSequentially("one\ntwo\nthree");

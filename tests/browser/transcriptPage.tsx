@@ -22,6 +22,7 @@ let isAnswerLost = false;
 async function answer(): Promise<void> {
   if (isAnswerLost) throw new Error("The connection was lost.");
 }
+const fork = { isBusy: false, limit: Infinity, pendingSeq: null, start: () => {} };
 const permissions = { approvePermission: answer, denyPermission: answer };
 let chat = createTestChat();
 let messageCount = 0;
@@ -48,7 +49,7 @@ export function open(count: number): void {
   chat = createTestChat({ messages: nextMessages(count) });
   render(
     <>
-      <TranscriptView runtime={chat} sessionId="long" permissions={permissions} />
+      <TranscriptView runtime={chat} sessionId="long" permissions={permissions} fork={fork} />
       <MessageField />
     </>,
   );

@@ -14,6 +14,7 @@ import {
   turnWorkLeadMessage,
 } from "@zanvo/zoda/agentChat";
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
+import { FocusReturn } from "@zanvo/zoda/ui/controls/focusReturn";
 import { Notice } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import { createContext, memo, type ReactElement, type ReactNode, useContext } from "react";
@@ -47,7 +48,9 @@ export function renderMessage({
   const isBusy = hasOpenTurn(state.session);
   const isAnswer = item.kind === "agent-text" && (showFooter || itemState.workOwnsFooter);
   const isUser = item.kind === "user-text";
-  const isForkPoint = isAnswer || (isUser && !(isBusy && itemState.isLastInList));
+  const hasForkOnTop = isAnswer
+    ? !hasForkBelow({ isContinuation, showFooter })
+    : isUser && !(isBusy && itemState.isLastInList);
   return (
     <EndedTurn value={turn}>
       <AgentMessageRow
@@ -57,7 +60,7 @@ export function renderMessage({
         showFooter={showFooter || isUser}
         maxWidth={TRANSCRIPT_MAX_WIDTH}
         renderAgentText={isAnswer ? renderAnswer : renderAgentText}
-        renderActions={isForkPoint ? renderForkAction : undefined}
+        renderActions={hasForkOnTop ? renderForkAction : undefined}
       />
     </EndedTurn>
   );
@@ -100,17 +103,33 @@ const WorkRow = memo(function WorkRow({
 function framed(
   { message, isContinuation, showFooter }: AgentMessageRowRenderArgs,
   content: ReactNode,
+  footerAccessory?: ReactNode,
 ): ReactElement {
-  return <SpeakerFrame {...{ message, isContinuation, showFooter }}>{content}</SpeakerFrame>;
+  return (
+    <SpeakerFrame {...{ message, isContinuation, showFooter, footerAccessory }}>
+      {content}
+    </SpeakerFrame>
+  );
 }
 
 function renderAgentText(row: AgentMessageRowRenderArgs): ReactElement {
   return framed(row, <AgentText message={row.message} />);
 }
 
-/** Without a header, the fork button would lie over the answer's first line. */
+/** Without a header, the fork button would lie over the answer's first line. Beside the time, it takes no room. */
+function hasForkBelow(
+  row: Pick<AgentMessageRowRenderArgs, "isContinuation" | "showFooter">,
+): boolean {
+  return row.isContinuation && row.showFooter;
+}
+
 function renderAnswer(row: AgentMessageRowRenderArgs): ReactElement {
-  return framed(row, <AgentText message={row.message} isBesideFork={row.isContinuation} />);
+  const isBelow = hasForkBelow(row);
+  return framed(
+    row,
+    <AgentText message={row.message} isBesideFork={row.isContinuation && !isBelow} />,
+    isBelow && <FocusReturn style={styles.besideTime}>{renderForkAction(row)}</FocusReturn>,
+  );
 }
 
 function AgentText({
@@ -177,5 +196,7 @@ function renderNotice({ text }: AgentChatMessage, tone: "warning" | "danger"): R
 const styles = StyleSheet.create({
   column: { maxWidth: TRANSCRIPT_MAX_WIDTH },
   besideActions: { paddingRight: 32 },
+  // In line with the buttons on top of other messages, and no higher than the time.
+  besideTime: { marginTop: -SPACING.xl, marginBottom: -SPACING.sm, marginRight: -SPACING.xl },
   notice: { paddingHorizontal: SPACING.xl, paddingVertical: SPACING.sm },
 });

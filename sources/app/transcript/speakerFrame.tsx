@@ -21,7 +21,10 @@ import { StyleSheet } from "react-native";
 import { useTranscriptContext } from "./transcriptContext";
 
 export interface SpeakerFrameProps
-  extends Pick<AgentMessageFrameProps, "isContinuation" | "showFooter" | "style" | "children"> {
+  extends Pick<
+    AgentMessageFrameProps,
+    "isContinuation" | "showFooter" | "footerAccessory" | "style" | "children"
+  > {
   /** Gives the speaker, the time and the tokens. Streamed text has no message yet. */
   readonly message?: Partial<AgentChatMessage>;
 }
