@@ -10,7 +10,7 @@ export function collapseWhitespace(text: string): string {
 }
 
 /** Behind the path of a file, as in "a.ts:42:7" and "a.ts#L3-L9". */
-export const LINE_NUMBERS = /[#:]L?\d[\dL:-]*$/;
+export const LINE_NUMBERS = /[#:]L?\d[\dL:-]{0,20}$/;
 
 /** Orders by UTF-16 units, so the result does not depend on the locale. */
 export function compareText(left: string, right: string): number {

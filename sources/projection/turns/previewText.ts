@@ -46,10 +46,10 @@ export function markdownToPlainPreviewText(
     .replace(INLINE_CODE, setAside);
   const withCode = (text: string) =>
     text.replace(CODE_PLACE, (_place, index) => codes[index] ?? "");
-  const nameLink = (label: string, target: string) => {
-    const isNamed = withCode(label).startsWith(target.replace(LINE_NUMBERS, ""));
-    return isNotice && !isNamed ? `${label} (${target})` : label;
-  };
+  const nameLink = (label: string, target: string) =>
+    !isNotice || withCode(label).startsWith(target.replace(LINE_NUMBERS, ""))
+      ? label
+      : `${label} (${setAside("", "", withCode(target))})`;
   const plain = unwrapLinks(unwrapLinks(marked, IMAGE, nameLink), INLINE_LINK, nameLink)
     .replace(REFERENCE_LINK, "$1$2")
     .replace(HEADING_MARK, "")

@@ -12,6 +12,12 @@ test.each([
   expect(ordinarySessionRequest("sess_1", { category, body: MARKDOWN }).body).toBe(body);
 });
 
+test("a report with a long address is read in linear time", () => {
+  const address = `https://a.example/~~${":1".repeat(300_000)}~~`;
+  const event = { category: "execution.checkpoint", body: `[Log](${address})` };
+  expect(ordinarySessionRequest("sess_1", event).body === `Log (${address})`).toBe(true);
+});
+
 test("a background command that failed is reported as an error", () => {
   const event = { id: "background-command:1", category: "task.done", kind: "success" };
   const kindAfter = (body: string) => ordinarySessionRequest("sess_1", { ...event, body }).kind;
