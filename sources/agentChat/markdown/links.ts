@@ -32,11 +32,11 @@ export function readLink(text: string, start: number): Link | null {
 }
 
 /**
- * "handlers[type](event, context)" is code, but a file's path can hold blanks, and the number of a source
- * can stand right behind a word: "so[1](https://…)".
+ * "handlers[type](event, context)" and "list[0](x)" are code, but a file's path can hold blanks, and the
+ * number of a source can stand right behind a word: "so[1](https://…)".
  */
 function isCode(url: string, before: string): boolean {
-  const isCall = /[a-z\d]/i.test(before) && !/^https?:/i.test(url);
+  const isCall = /[a-z\d]/i.test(before) && !/[/.#:]/.test(url);
   return isCall || (/\s/.test(url) && !/^(?:<.*>$|[^\s,]*[\\/])/.test(url));
 }
 

@@ -104,7 +104,7 @@ test.each([
   ['[a[b]](c_(d)) [e](f "g")', "a[b]→c_(d)¦ ¦e→f"],
   ["[a]( <b c> ) [d](e 'f') [g](/h i/j)", "a→b c¦ ¦d→e¦ ¦g→/h i/j"],
   ["on[type](event, a) and a[0](b)", "on[type](event, a) and a[0](b)"],
-  ["so[1](https://a.b/c)", "so¦1→https://a.b/c"],
+  ["so[1](https://a.b/c) See[c](c.md)", "so¦1→https://a.b/c¦ See¦c→c.md"],
 ])("spans of %j", (text, expected) => {
   expect(showSpans(parseMarkdownSpans(text, false))).toBe(expected);
 });
