@@ -242,8 +242,8 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
   [
     "the asterisks of two patterns that look like one emphasis in a plan",
     "zoda_plan_review",
-    { plan: "Delete *-old.log and tmp-*" },
-    "*-old.log and tmp-*",
+    { plan: "Delete *-old.log and tmp-*, *old.log and tmp*" },
+    "*-old.log and tmp-*, *old.log and tmp*",
   ],
   [
     "which files a plan adds and which it removes",

@@ -9,7 +9,7 @@ const LANGUAGE = /^[\w+#-]{1,20}$/;
  * "*-old.log and tmp-*".
  */
 const HARMLESS_ASTERISKS =
-  /^[ \t>]*\*(?=[ \t]+\S)|(?<![!-')-~])(?!\*(?:-|[^*\n]*-\*))(\*{1,3})(?=[^\s/])([^*\n]*\S)\1(?![\w*])/gm;
+  /^[ \t>]*\*(?=[ \t]+\S)|(?<![!-')-~])(?!\*(?:[-_]|[^*\n]*(?:[-_]\*|\w\.\w)))(\*{1,3})(?=[^\s/])([^*\n]*\S)\1(?![\w*])/gm;
 /** What formatting draws instead of writing it. */
 const DRAWN = /[\s\p{Pd}•#>|:=+]/gu;
 
