@@ -2,6 +2,7 @@
 import { type AgentToolCallMessage, calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
 import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import type { AgentEditedFileRow } from "@zanvo/zoda/agentTools/disclosures/editedFileRow";
+import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
 import { type FileEdit, fileEdits } from "./fileEdits";
 import { filePathOf, shortFolder, splitPath } from "./filePaths";
 import { type FilePatch, isAddedLine, isRemovedLine, patchesOf } from "./patches";
@@ -28,8 +29,8 @@ export function editedFilesOf(calls: readonly AgentToolCallMessage[]): EditedFil
     for (const edit of fileEdits(tool.input)) add(edit.filePath, edit);
     for (const patch of patchesOf(tool.input)) add(patch.path, patch);
     // No diff can show that a file was emptied.
-    const path = filePathOf(tool.input);
-    if (path !== null && !changes.has(path)) changes.set(path, []);
+    const emptied = recordOf(tool.input).content === "" ? filePathOf(tool.input) : null;
+    if (emptied !== null) changes.set(emptied, changes.get(emptied) ?? []);
   }
   const shared = sharedFolders([...changes.keys()]);
   const files = Array.from(changes, ([path, ofFile]) => {
