@@ -36,6 +36,7 @@ it.each<[string, number, string | null]>([
   ["make && grep x | sort | grep y", 1, null],
   ["make; cd web && make || (grep x)", 1, null],
   ["make; (cat a || make) | grep x", 1, "no match"],
+  ["set -e\nmake\ngrep x", 1, null],
   ["make || cd web && echo; grep x", 1, "no match"],
   ["(cd web && grep '(x)' a) ", 1, "no match"],
   ["git diff HEAD --quiet", 1, "differences"],

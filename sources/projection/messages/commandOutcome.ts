@@ -73,10 +73,12 @@ export function benignExitNote(
   const line = commandLine.trim().replace(/^\((.*)\)$/s, "$1");
   const commands = splitShellCode(line, ["&&", "||", ";", "|"]);
   const last = commands.pop()?.text ?? "";
-  // The exit code can be that of a command on which the last one depends.
-  const isApart = ({ separator }: ShellPart) => separator === ";" || separator === "||";
+  // The exit code can be that of a command on which the last one depends: by "&&", or after "set -e".
+  const stopsAtFailure = commands.some(({ text }) => /^set\s+-\w*e/.test(text));
+  const isApart = ({ separator }: ShellPart) =>
+    separator === "||" || (separator === ";" && !stopsAtFailure);
   const canFail = ({ text, separator }: ShellPart) =>
-    separator === "&&" && !UNFAILING_COMMAND.test(text);
+    separator !== "|" && !UNFAILING_COMMAND.test(text);
   const chain = commands.slice(commands.findLastIndex(isApart) + 1);
   if (chain.some(canFail) || failedInFolder(result)) return null;
   const command = last.replace(REDIRECTION, "").trim().replace(WRAPPERS, "");
