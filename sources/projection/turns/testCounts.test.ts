@@ -53,7 +53,7 @@ it.each([
   ],
   [
     "two runners",
-    "3 failed\n      Tests  40 passed (40)\n\n  2 failed\n    [chromium] › a.spec.ts:3:1\n  10 passed (31s)",
+    "3 failed\n    3 failed\n      Tests  40 passed (40)\n\n  2 failed\n    [chromium] › a.spec.ts:3:1\n  10 passed (31s)",
     [50, 2],
   ],
   ["an unknown runner", "3 passed, 1 failed\n4 passed, 0 failed\nDone.", [4, 0]],

@@ -14,9 +14,9 @@ const SUMMARY = lineOf(
   /(?:=+ )?\d+ (?:passed|failed|errors?)\b.* in \d/, // pytest
   /[ℹ#] (?:pass|fail) +\d/, // node
 );
-/** That of mocha, playwright, bun and ava. A log may also hold such a line, but hardly an indented one. */
+/** That of mocha, playwright, bun and ava. A log may also hold such a line, but hardly indented by two. */
 const SHORT_SUMMARY = lineOf(/\s*\d+ (?:tests? )?(?:pass|fail)(?:ed|ing)?(?: \(.*\))?$/);
-const INDENTED = lineOf(/ {2}/);
+const INDENTED = lineOf(/ {2}(?! )/);
 /** That of a whole run of jest, vitest or pytest, with the failed tests beside the passed ones. */
 const WHOLE_SUMMARY = /^\s*Tests:? +\d|^(?:=+ )?\d.* in \d/;
 /** What jest and vitest report apart from their tests. Its tests are missing if a file does not load. */
