@@ -41,6 +41,7 @@ const SIDE_QUESTION = /^\s*\/btw\b/i;
 export class TurnLedger {
   private readonly turns = new Map<string, TurnFacts>();
   private hasWorkflows = false;
+  /** The user's last message asked on the side. Several such answers can follow it. */
   private isAskedAside = false;
 
   /** Looks ahead for how each turn ends, since that changes how its earlier messages are shown. */

@@ -255,7 +255,11 @@ describe("gates", () => {
     ["was answered in another turn", [userText("a"), agentText("b", later)], "is over"],
     ["waits for the turn", [userText("a")], "waits"],
     ["steered the turn", [userText("a"), agentText("b")], "waits"],
-    ["was answered on the side", [userText("/btw why?"), agentText("b", later)], "waits"],
+    [
+      "was answered on the side, as was the next",
+      [userText("/btw"), userText("/btw"), agentText("b", later), agentText("c", { turn: "t3" })],
+      "waits",
+    ],
     [
       "waits while another is answered on the side",
       [userText("a"), userText("/btw why?"), agentText("b", later)],
