@@ -116,13 +116,14 @@ function renderAgentText(row: AgentMessageRowRenderArgs): ReactElement {
   return framed(row, <AgentText message={row.message} />);
 }
 
-/** Without a header, the fork button would lie over the answer's first line. Beside the time, it takes no room. */
+/** Beside the time, the fork button takes no room from an answer without a header. */
 function hasForkBelow(
   row: Pick<AgentMessageRowRenderArgs, "isContinuation" | "showFooter">,
 ): boolean {
   return row.isContinuation && row.showFooter;
 }
 
+/** Without a header, the fork button on top would lie over the answer's first line. */
 function renderAnswer(row: AgentMessageRowRenderArgs): ReactElement {
   const isBelow = hasForkBelow(row);
   return framed(

@@ -73,17 +73,20 @@ export function benignExitNote(
   const line = commandLine.trim().replace(/^\((.*)\)$/s, "$1");
   const commands = splitShellCode(line, ["&&", "||", ";", "|"]);
   const last = commands.pop()?.text ?? "";
-  // The exit code can be that of a command on which the last one depends: by "&&", or after "set -e".
-  const stopsAtFailure = commands.some(({ text }) => /^set\s+-\w*e/.test(text));
-  const isApart = ({ separator }: ShellPart) =>
-    separator === "||" || (separator === ";" && !stopsAtFailure);
-  const canFail = ({ text, separator }: ShellPart) =>
-    separator !== "|" && !UNFAILING_COMMAND.test(text);
-  const chain = commands.slice(commands.findLastIndex(isApart) + 1);
-  if (chain.some(canFail) || failedInFolder(result)) return null;
+  if (canEndLine(commands) || failedInFolder(result)) return null;
   const command = last.replace(REDIRECTION, "").trim().replace(WRAPPERS, "");
   if (SEARCH_TOOL.test(command)) return "no match";
   return COMPARISON_TOOL.test(command) ? "differences" : null;
+}
+
+/** Whether one of these commands can fail so that the next ones do not run: before "&&", or after "set -e". */
+function canEndLine(commands: readonly ShellPart[]): boolean {
+  const stopsAtFailure = commands.some(({ text }) => /^set\s+-\w*e/.test(text));
+  const isApart = ({ separator }: ShellPart) =>
+    separator === "||" || (separator === ";" && !stopsAtFailure);
+  return commands
+    .slice(commands.findLastIndex(isApart) + 1)
+    .some(({ text, separator }) => separator !== "|" && !UNFAILING_COMMAND.test(text));
 }
 
 function exitValue(value: unknown): number | null {

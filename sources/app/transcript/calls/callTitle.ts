@@ -83,11 +83,11 @@ function notableTitle(tool: StoreToolCall): string | undefined {
   // In "git commit && grep", the exit code that passes for the search's may be the commit's.
   if (!main || exitNote || (state !== "completed" && !reportsFailure)) return undefined;
   if (tellsOutcome(tool, main)) return lineOf(notableRow(kind, null, { command }, result, state));
+  if (kind !== "test") return undefined;
   // The output of tests can tell how they ended, whatever the exit code belongs to.
   const output = resultTextOf(result);
   const mayHideFailure = reportsFailure || (main.isCut && !survivesCut(output));
-  const isUnsure = mayHideFailure && parseTestCounts(output)?.failed === 0;
-  if (kind !== "test" || isUnsure) return undefined;
+  if (mayHideFailure && parseTestCounts(output)?.failed === 0) return undefined;
   return lineOf(notableRow(kind, null, { command }, output, null));
 }
 
