@@ -86,6 +86,21 @@ test("a secret is kept out of title, body and data, and the notification can sti
   expect(phone.shown.size).toBe(0);
 });
 
+test("a link whose address looks like a secret leaves only its text", async () => {
+  const address = `https://wiki.example/${SECRET}`;
+  const body = `Fixed the login (${address}), see the log (https://ci.example/7).`;
+  // Only "token=undefined" by itself looks like a secret, so this title stays whole.
+  await deliverNativeNotification({ title: "Login (token=undefined)", body });
+  await deliverNativeNotification({ title: "Done", body: `See the log (${address})${SECRET}` });
+  expect(phone.presented).toMatchObject([
+    {
+      title: "Login (token=undefined)",
+      body: "Fixed the login, see the log (https://ci.example/7).",
+    },
+    { body: "[Sensitive value hidden]" },
+  ]);
+});
+
 test.each([`The token:\n${SECRET}`, "DB_PASSWORD=correct-horse"])(
   "data that holds %j is dropped, but a link with a random id stays",
   async (detail) => {

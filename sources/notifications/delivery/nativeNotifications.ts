@@ -96,9 +96,22 @@ export async function dismissAllNativeNotifications(): Promise<void> {
     .catch(() => undefined);
 }
 
+/**
+ * Where a link leads, behind the link's text. A word right behind it would be joined to that text, and could
+ * hide a secret.
+ */
+const TARGET = / \(([^\s()]+)\)(?!\w)/g;
+
 /** Agents write the texts and parts of the data. The system stores both and shows the texts. */
 function withoutSecrets(request: ZanvoNotificationRequest): ZanvoNotificationRequest {
-  const mask = (text: string) => (containsSensitiveValue(text) ? SENSITIVE_VALUE_MASK : text);
+  const mask = (text: string) => {
+    if (!containsSensitiveValue(text)) return text;
+    // A long name in an address can look like a secret, and the text says enough without it.
+    const rest = text.replace(TARGET, (target, address) =>
+      containsSensitiveValue(address) ? "" : target,
+    );
+    return containsSensitiveValue(rest) ? SENSITIVE_VALUE_MASK : rest;
+  };
   const data = Object.entries(request.data ?? {}).filter(
     // A tap needs its link, however random the ids in it look.
     ([key, value]) => key === "deepLink" || !holdsSecret(value),
