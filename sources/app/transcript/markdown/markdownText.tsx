@@ -7,12 +7,16 @@ import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { openExternalLink } from "@zanvo/zoda/platform/links";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { byDensity } from "@zanvo/zoda/ui/tokens/phoneDensity";
-import type { ReactElement, ReactNode } from "react";
+import { createContext, type ReactElement, type ReactNode, useContext } from "react";
 import { StyleSheet, Text, type TextProps } from "react-native";
 import { shortFolder, splitPath } from "../calls/filePaths";
+import { withItalicMarks } from "./italicMarks";
 import { byPosition, inParts } from "./nodeParts";
 
 const log = createLog("transcript");
+
+/** In a request, the reader has to see everything: a wide table wraps, and italic text keeps its asterisks. */
+export const InRequest = createContext(false);
 
 /** Body text in the transcript's size and colour. */
 export function BodyText({ style, ...text }: TextProps): ReactElement {
@@ -30,7 +34,12 @@ export function MarkdownText({
   spans,
   ...text
 }: TextProps & { readonly spans: MarkdownSpans }): ReactElement {
-  return <BodyText {...text}>{inParts(spans, renderSpan)}</BodyText>;
+  const isInRequest = useContext(InRequest);
+  return (
+    <BodyText {...text}>
+      {inParts(isInRequest ? withItalicMarks(spans) : spans, renderSpan)}
+    </BodyText>
+  );
 }
 
 /** Most spans are plain text, which needs no component of its own. */

@@ -13,20 +13,17 @@ import { spellOutHidden } from "@zanvo/zoda/lib/visibleText";
 import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { ControlGlyph } from "@zanvo/zoda/ui/controls/uiKit";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
-import { createContext, memo, type ReactElement, useCallback, useContext, useState } from "react";
+import { memo, type ReactElement, useCallback, useContext, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { CodeBlock } from "./codeBlock";
 import { createLimitedParser } from "./markdownLimits";
-import { BodyText, MarkdownText } from "./markdownText";
+import { BodyText, InRequest, MarkdownText } from "./markdownText";
 import { byPosition, inParts, textParts } from "./nodeParts";
 
 const HEADING_SIZES = [20, 17, 15];
 /** The screen's own title and sections come first in the outline. */
 const HEADING_LEVEL_OFFSET = 2;
 const ROUGH_LETTER_WIDTH = 8;
-
-/** True where the reader has to see every column: a row that is too wide then wraps, and does not scroll. */
-export const WrapsTables = createContext(false);
 
 export const MarkdownView = memo(function MarkdownView({ text }: { readonly text: string }) {
   const [parse] = useState(createLimitedParser);
@@ -143,7 +140,7 @@ type Cells = readonly MarkdownSpans[];
 
 function Table({ table: { headers, rows } }: { readonly table: MarkdownTable }): ReactElement {
   const { colors } = useAgentUiTheme();
-  const wraps = useContext(WrapsTables);
+  const wraps = useContext(InRequest);
   const widths = columnWidths([headers, ...rows]).join(" ");
   const renderRow = useCallback((cells: Cells) => <Row cells={cells} widths={widths} />, [widths]);
   const content = (
@@ -174,7 +171,7 @@ interface RowProps {
 
 const Row = memo(function Row({ cells, widths, isHeader = false }: RowProps) {
   const { colors } = useAgentUiTheme();
-  const wraps = useContext(WrapsTables);
+  const wraps = useContext(InRequest);
   const widthOf = widths.split(" ").map(Number);
   const fill = isHeader
     ? { backgroundColor: colors.surfaceHighest }

@@ -266,8 +266,8 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
   [
     "a plan's emphasis",
     "zoda_plan_review",
-    { plan: "* **One:** `a*`\n* *two* (*three*) 2 * 3" },
-    /One: a\*.*two \(three\) 2 \* 3/,
+    { plan: "# *Plan*\n* **One:** `a*`\n* *two.ts* (*e.g.* `three`) 2 * 3" },
+    /\*Plan\*.*One: a\*.*\*two\.ts\* \(\*e\.g\.\* three\) 2 \* 3/,
   ],
   [
     "the lines of a nested text",

@@ -1,15 +1,13 @@
 /** Tells whether a plan can be formatted without hiding anything that its approval covers. */
 import type { MarkdownBlock, MarkdownSpans } from "@zanvo/zoda/agentChat";
 import { parseMarkdown } from "@zanvo/zoda/agentChat/markdown/parseMarkdown";
+import { withItalicMarks } from "../markdown/italicMarks";
 
 /** A longer name of a code block's language could be cut off. */
 const LANGUAGE = /^[\w+#-]{1,20}$/;
-/**
- * Bullets, and pairs that stand for emphasis. Any other asterisk may belong to a path, as in "**\/cache**" or
- * "*-old.log and tmp-*".
- */
+/** Bullets, and pairs around bold text. Any other asterisk may belong to a path, as in "**\/cache**". */
 const HARMLESS_ASTERISKS =
-  /^[ \t>]*\*(?=[ \t]+\S)|(?<![!-')-~])(?!\*(?:[-_]|[^*\n]*(?:[-_]\*|\w\.\w)))(\*{1,3})(?=[^\s/])([^*\n]*\S)\1(?![\w*])/gm;
+  /^[ \t>]*\*(?=[ \t]+\S)|(?<![!-')-~])(\*{2,3})(?=[^\s/])([^*\n]*\S)\1(?![\w*])/gm;
 /** What formatting draws instead of writing it. */
 const DRAWN = /[\s\p{Pd}•#>|:=+]/gu;
 
@@ -60,5 +58,7 @@ function shownText(block: MarkdownBlock): string {
 }
 
 function spansText(spans: MarkdownSpans): string {
-  return spans.map(({ text }) => text).join("");
+  return withItalicMarks(spans)
+    .map(({ text }) => text)
+    .join("");
 }

@@ -11,7 +11,8 @@ import { type LayoutChangeEvent, StyleSheet, Text, useWindowDimensions, View } f
 import { CommandLines } from "../calls/commandLines";
 import { FieldList } from "../calls/fieldList";
 import { FoldToggle } from "../foldToggle";
-import { MarkdownView, WrapsTables } from "../markdown/markdownView";
+import { InRequest } from "../markdown/markdownText";
+import { MarkdownView } from "../markdown/markdownView";
 import { byPosition } from "../markdown/nodeParts";
 import type { RequestContent, RequestedEdit } from "./requestContent";
 
@@ -105,9 +106,9 @@ export function RequestView({
               <View style={styles.body}>
                 {command !== undefined && <CommandLines text={command} shownLines={shownLines} />}
                 {plan !== undefined && (
-                  <WrapsTables value={true}>
+                  <InRequest value={true}>
                     <MarkdownView text={plan} />
-                  </WrapsTables>
+                  </InRequest>
                 )}
                 {fields.length > 0 && <FieldList fields={fields} shownLines={shownLines} />}
               </View>
