@@ -435,3 +435,24 @@ test("a requested row far back is placed at its view position, and newer rows fo
   await text("Row 4999").waitFor();
   await expect.poll(distanceFromBottom).toBe(0);
 });
+
+test("a nested list keeps its numbers whole, and a drag from before a text copies no tab", async () => {
+  await open(1);
+  const steps = Array.from({ length: 10 }, (_, index) => `  ${index + 1}. Step ${index + 1}`);
+  await page.evaluate(
+    (answer) => transcriptPage.storeStreamed(answer),
+    ["- All", ...steps].join("\n"),
+  );
+  const heightOf = async (marker: string) => (await text(marker).boundingBox())?.height;
+  expect(await heightOf("10.")).toBe(await heightOf("9."));
+  const { x, y, right } = await text("Step 10").evaluate((node) => {
+    const range = document.createRange();
+    range.selectNodeContents(node);
+    return range.getBoundingClientRect().toJSON();
+  });
+  await page.mouse.move(x - 2, y + 5);
+  await page.mouse.down();
+  await page.mouse.move(right + 5, y + 5, { steps: 5 });
+  await page.mouse.up();
+  expect(await page.evaluate(() => String(getSelection()))).toBe("Step 10");
+});

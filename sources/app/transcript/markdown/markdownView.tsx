@@ -114,15 +114,17 @@ function renderListItem(item: MarkdownListItem): ReactElement {
 
 const ListItem = memo(function ListItem({ item }: { readonly item: MarkdownListItem }) {
   const { colors } = useAgentUiTheme();
+  const direction = directionOf(item.spans);
+  const itemText = [columns.itemText, columns[direction]];
   return (
-    <View role="listitem" style={[columns.item, { direction: directionOf(item.spans) }]}>
+    <View role="listitem" style={[columns.item, { direction }]}>
       <BodyText style={[styles.marker, columns.marker, { color: colors.textSecondary }]}>
         {"number" in item ? `${item.number}.` : "•"}
       </BodyText>
       {item.children.length === 0 ? (
-        <MarkdownText spans={item.spans} style={columns.itemText} />
+        <MarkdownText spans={item.spans} style={itemText} />
       ) : (
-        <View style={columns.itemText}>
+        <View style={itemText}>
           <MarkdownText spans={item.spans} style={columns.firstText} />
           <View style={[styles.list, styles.nested]}>{inParts(item.children, renderBlock)}</View>
         </View>
@@ -242,12 +244,12 @@ const columns: Readonly<Record<string, object>> = isNativeBuild
     }
   : {
       item: { display: "table", minWidth: "100%" },
-      marker: {
-        display: "table-cell",
-        width: MARKER_WIDTH + SPACING.s,
-        paddingHorizontal: SPACING.s / 2,
-      },
+      // The marker of a nested item would break like the text around it.
+      marker: { display: "table-cell", width: MARKER_WIDTH, wordBreak: "normal" },
       itemText: { display: "table-cell", wordBreak: "break-word" },
+      // A drag that begins in the gap before the text must not take the marker's tab along.
+      ltr: { paddingLeft: SPACING.s },
+      rtl: { paddingRight: SPACING.s },
       // A block would begin a new line behind the marker.
       firstText: { display: "inline-block", minWidth: "100%", verticalAlign: "top" },
       tableRow: { display: "block" },
