@@ -43,26 +43,35 @@ export function MarkdownText({
 }
 
 /** Most spans are plain text, which needs no component of its own. */
-function renderSpan({ styles: [style], text, url }: MarkdownSpan): ReactNode {
-  if (style === "zoda") return <InlineCode text={text} />;
-  const content = withInnerCode(text);
-  const address = url === null ? null : webAddress(url);
+function renderSpan(span: MarkdownSpan): ReactNode {
+  const [style] = span.styles;
+  if (style === "zoda") return <InlineCode text={span.text} />;
+  const content = withInnerCode(span.text);
+  const target = shownTarget(span);
+  const address = webAddress(span.url);
   if (address) {
     return (
       <Link address={address} style={style && styles[style]}>
         {content}
-        {claimsOtherHost(text, address) && ` (${address})`}
+        {target}
       </Link>
     );
   }
-  const target = url === null ? "" : missingTarget(text, url);
   if (!style && !target) return content;
   return (
     <Text style={style && styles[style]}>
       {content}
-      {target && ` (${target})`}
+      {target}
     </Text>
   );
+}
+
+/** What a link shows behind its text, since the text does not say where it leads. */
+export function shownTarget({ text, url }: MarkdownSpan): string {
+  if (url === null) return "";
+  const address = webAddress(url);
+  const target = address ? claimsOtherHost(text, address) && address : missingTarget(text, url);
+  return target ? ` (${target})` : "";
 }
 
 /** Emphasized text and the label of a link contain their code with its backticks. */
@@ -99,8 +108,8 @@ function InlineCode({ text }: { readonly text: string }): ReactElement {
   );
 }
 
-function webAddress(url: string): string | null {
-  const address = url.trim();
+function webAddress(url: string | null): string | null {
+  const address = url?.trim() ?? "";
   return /^https?:\/\/\S+$/i.test(address) ? address : null;
 }
 
@@ -116,8 +125,10 @@ function claimsOtherHost(text: string, address: string): boolean {
 
 /** What the text of a link that cannot be followed leaves out: a file's folders, or the whole target. */
 function missingTarget(text: string, url: string): string {
-  const { name, folders } = splitPath(url.replace(/^mailto:/, "").replace(LINE_NUMBERS, ""));
-  if (!text.includes(name)) return url;
+  const path = url.replace(/^(?:mailto:|\.\/)/, "").replace(LINE_NUMBERS, "");
+  const { name, folders } = splitPath(path);
+  // The name of a section says nothing: "#setup".
+  if (!text.includes(name.replace(/#.*/, ""))) return url;
   return splitPath(text).folders.length > 0 ? "" : shortFolder(folders).join();
 }
 

@@ -16,9 +16,17 @@ test.each([
   ["[`z/a.ts`](/x/y/z/a.ts)", "z/a.ts"],
   ["[the *log*](b/c.txt)", "the *log* (b/c.txt)"],
   ["[a@b.c](mailto:a@b.c)", "a@b.c"],
+  ["[a.md](./a.md#setup)", "a.md"],
+  ["[Setup](#setup)", "Setup"],
+  ["[a.cs](src/C#/a.cs)", "a.cs (src/C#)"],
 ])("the link %s, which cannot be followed, reads %j", (text, shown) => {
   const { container } = render(<MarkdownView text={text} />);
   expect(container.textContent).toBe(shown);
+});
+
+test("a link with many signs is compared in linear time", () => {
+  const { container } = render(<MarkdownView text={`[a](${"#".repeat(400_000)}/x)`} />);
+  expect(container.textContent).toMatch(/^a \(#+\/x\)$/);
 });
 
 test.each([

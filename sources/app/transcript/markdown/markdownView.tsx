@@ -17,7 +17,7 @@ import { memo, type ReactElement, useCallback, useContext, useState } from "reac
 import { ScrollView, StyleSheet, View } from "react-native";
 import { CodeBlock } from "./codeBlock";
 import { createLimitedParser } from "./markdownLimits";
-import { BodyText, InRequest, MarkdownText } from "./markdownText";
+import { BodyText, InRequest, MarkdownText, shownTarget } from "./markdownText";
 import { byPosition, inParts, textParts } from "./nodeParts";
 
 const HEADING_SIZES = [20, 17, 15];
@@ -201,7 +201,10 @@ function columnWidths(rows: readonly (readonly MarkdownSpans[])[]): number[] {
   const letters: number[] = [];
   for (const cells of rows) {
     cells.forEach((spans, column) => {
-      const length = spans.reduce((sum, span) => sum + span.text.length, 0);
+      const length = spans.reduce(
+        (sum, span) => sum + span.text.length + shownTarget(span).length,
+        0,
+      );
       letters[column] = Math.max(letters[column] ?? 0, length);
     });
   }
