@@ -53,7 +53,7 @@ export function commandResultProvesFailure(result: unknown): boolean {
 
 /** The folder to which a command line changed was not there, so that what depended on it did not run. */
 export function failedInFolder(result: unknown): boolean {
-  return /(?:^|: ?)cd:/m.test(resultTextOf(result));
+  return /(?:^|: ?)cd:(?:\d+:)? /m.test(resultTextOf(result));
 }
 
 export function splitShellCommands(commandLine: string, splitAtPipes = false): string[] {
