@@ -33,6 +33,17 @@ it.each<[string, number, string | null]>([
   ["git -C app grep x", 1, "no match"],
   ["grep x", 2, null],
   ["grep x && make", 1, null],
+  ["grep x a && git status && grep y", 1, "no match"],
+  ["git diff --quiet && grep x", 1, null],
+  ["git diff-index HEAD && grep x", 1, null],
+  ["sed -i 's/ <b>/ <i>/' a && grep x", 1, "no match"],
+  ["ls src 2>&1 && cat a 2>/dev/null && grep x", 1, null],
+  ["wc -l < a && grep x", 1, null],
+  ["find . -exec node '{}' + && grep x", 1, null],
+  ["set -o pipefail; make | tail && grep x", 1, null],
+  ["make || exit 1\ngrep x", 1, null],
+  ["cd web || exit 1; grep x", 1, "no match"],
+  ["set -euo pipefail; git ls-files | grep x", 1, "no match"],
   ["make && grep x | sort | grep y", 1, null],
   ["make; cd web && make || (grep x)", 1, null],
   ["make; (cat a || make) | grep x", 1, "no match"],
@@ -47,14 +58,22 @@ it.each<[string, number, string | null]>([
 });
 
 it.each([
-  ["that timed out", { timedOut: true }],
-  ["in a missing folder", { stderr: "zsh:cd:1: no such file or directory: web" }],
-])("does not excuse a search %s", (_, result) => {
-  expect(benignExitNote("cd web && grep x", { exitZoda: 1, ...result })).toBeNull();
+  ["that timed out", { timedOut: true }, null],
+  ["in a missing folder", { stderr: "zsh:cd:1: no such file or directory: web" }, null],
+  ["behind a file that is missing", { stderr: "cat: a: No such file or directory" }, null],
+  ["that the shell did not start", { stderr: "zsh:1: no matches found: *.ts" }, null],
+  ["behind a fingerprint", { stdout: "ab:cd:ef:01" }, "no match"],
+])("a search %s ends as it should", (_, result, note) => {
+  expect(benignExitNote("cd web && cat a && grep x", { exitZoda: 1, ...result })).toBe(note);
 });
 
-it("looks for redirections in linear time", () => {
-  expect(benignExitNote(`grep${" ".repeat(400_000)}x`, { exitZoda: 1 })).toBe("no match");
+it.each([
+  ["blanks", `grep${" ".repeat(400_000)}x`],
+  ["commands", `${"cat a && ".repeat(40_000)}grep x`],
+  ["ends", `${"make || exit ".repeat(40_000)} || grep x`],
+])("reads a line of many %s in linear time", (_, line) => {
+  const stdout = "cats ".repeat(200_000);
+  expect(benignExitNote(line, { exitZoda: 1, stdout })).toBe("no match");
 });
 
 it("reads a session limit whole or not at all", () => {

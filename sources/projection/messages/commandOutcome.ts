@@ -16,6 +16,18 @@ const SEARCH_TOOL =
   /^(?:[ef]?grep|rg|ripgrep|findstr|select-string|git\s+(?:-C\s+\S+\s+)?grep)(?:\s|$)/i;
 const COMPARISON_TOOL =
   /^(?:diff|cmp|git\s+(?:-C\s+\S+\s+)?diff(?:\s+\S+)*?\s+--(?:quiet|exit-code))(?:\s|$)/i;
+/** They exit with 128 when they fail, and with 1 only if they are to compare. */
+const GIT_REPORT =
+  /^git\s+(?:(?:-C\s+\S+|--no-pager)\s+)*(?:diff|log|show|status)(?:\s|$)(?!.*--(?:quiet|exit-code|no-index))/s;
+/** They say why they have failed, under their names. But "find -exec make {} +" fails like make. */
+const OUTSPOKEN_TOOL =
+  /^(cat|cp|find|head|ls|mkdir|mv|rm|sed|sort|tail|touch|wc)(?:\s|$)(?!.*\s\+(?:\s|$))/s;
+/** As in "cat: a: No such file or directory". */
+const SPEAKER = /\b[a-z]+(?=: )/g;
+/** What a tool says goes into a file, or the shell could not open the tool's input. */
+const FILE_REDIRECTION = /^(?:\d*[<>](?!&)|&>)/;
+/** Of zsh, which does not start a command if no file matches its pattern. */
+const NOT_STARTED = /\bno matches found: /;
 
 export function readCommandExitZoda(result: unknown): number | null {
   if (typeof result === "string") return exitValue(EXIT_LINE.exec(result)?.[1]);
@@ -70,23 +82,46 @@ export function benignExitNote(
   if (!commandLine || readCommandExitZoda(result) !== 1 || commandResultTimedOut(result)) {
     return null;
   }
-  const line = commandLine.trim().replace(/^\((.*)\)$/s, "$1");
+  const line = commandLine
+    .trim()
+    .replace(/^\((.*)\)$/s, "$1")
+    // "make || exit 1; grep x" ends at a failure like "make && grep x".
+    .replace(/\|\|\s*exit(?:\s+\d+)?[^\S\n]*[;\n]/g, "&& ");
   const commands = splitShellCode(line, ["&&", "||", ";", "|"]);
-  const last = commands.pop()?.text ?? "";
-  if (canEndLine(commands) || failedInFolder(result)) return null;
-  const command = last.replace(REDIRECTION, "").trim().replace(WRAPPERS, "");
+  const note = exitNoteOf(commands.pop()?.text ?? "");
+  const output = resultTextOf(result);
+  if (note === null || failedInFolder(result) || NOT_STARTED.test(output)) return null;
+  const speakers = new Set<string>(output.match(SPEAKER));
+  const cannotEndLine = ({ text }: ShellPart) =>
+    UNFAILING_COMMAND.test(text) || exitNoteOf(text) === note || hasWorked(text, speakers);
+  return requiredCommands(commands).every(cannotEndLine) ? note : null;
+}
+
+function exitNoteOf(text: string): BenignExitNote | null {
+  const command = text.replace(REDIRECTION, "").trim().replace(WRAPPERS, "");
   if (SEARCH_TOOL.test(command)) return "no match";
   return COMPARISON_TOOL.test(command) ? "differences" : null;
 }
 
-/** Whether one of these commands can fail so that the next ones do not run: before "&&", or after "set -e". */
-function canEndLine(commands: readonly ShellPart[]): boolean {
-  const stopsAtFailure = commands.some(({ text }) => /^set\s+-\w*e/.test(text));
+/** Those without whose success the next ones do not run: before "&&", or after "set -e". */
+function requiredCommands(commands: readonly ShellPart[]): ShellPart[] {
+  const has = (command: RegExp) => commands.some(({ text }) => command.test(text));
+  const stopsAtFailure = has(/^set\s+-\w*e/);
+  const failsInPipe = has(/^set\s.*\bpipefail\b/);
   const isApart = ({ separator }: ShellPart) =>
     separator === "||" || (separator === ";" && !stopsAtFailure);
+  const lastPipe = commands.findLastIndex(({ separator }) => separator !== "|") + 1;
   return commands
-    .slice(commands.findLastIndex(isApart) + 1)
-    .some(({ text, separator }) => separator !== "|" && !UNFAILING_COMMAND.test(text));
+    .slice(commands.findLastIndex(isApart) + 1, lastPipe)
+    .filter(({ separator }) => separator !== "|" || failsInPipe);
+}
+
+/** Whether a command of a line that exited with 1 cannot be the one that failed. */
+function hasWorked(command: string, speakers: ReadonlySet<string>): boolean {
+  if (GIT_REPORT.test(command)) return true;
+  const [, tool] = OUTSPOKEN_TOOL.exec(command) ?? [];
+  if (!tool || speakers.has(tool)) return false;
+  return !splitShellCode(command, [" "]).some(({ text }) => FILE_REDIRECTION.test(text));
 }
 
 function exitValue(value: unknown): number | null {
