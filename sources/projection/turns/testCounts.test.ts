@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { parseTestCounts } from "./testCounts";
+import { parseTestCounts, survivesCut } from "./testCounts";
 
 it.each([
   [
@@ -65,6 +65,18 @@ it.each([
 ])("counts the tests of %s", (_, output, counts) => {
   const [passed, failed] = counts ?? [];
   expect(parseTestCounts(output)).toEqual(counts && { passed, failed });
+});
+
+it.each([
+  ["ℹ pass 41\nℹ fail 0\nℹ cancelled 0\nℹ skipped 0", true],
+  ["ℹ pass 41\nℹ fail 0\nℹ cancelled 2\nℹ skipped 0", false],
+  [" 34 pass\n 0 fail\n 71 expect() calls", true],
+  [" 34 pass\n 0 fail\n 2 errors\n 71 expect() calls", false],
+  ["Tests:  12 passed, 12 total\n error.ts | 100 |", true],
+  ["Tests:  12 passed, 12 total\nFailed tasks: web", false],
+  ["Tests:  12 passed, 12 total\nTests:  9 passed, 9 total", false],
+])("the counts of %j hold without what stood above: %s", (output, holds) => {
+  expect(survivesCut(output)).toBe(holds);
 });
 
 it("reads a long line in linear time", () => {

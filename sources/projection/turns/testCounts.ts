@@ -19,6 +19,10 @@ const SHORT_SUMMARY = lineOf(/\s*\d+ (?:tests? )?(?:pass|fail)(?:ed|ing)?(?: \(.
 const INDENTED = lineOf(/ {2}(?! )/);
 /** That of a whole run of jest, vitest or pytest, with the failed tests beside the passed ones. */
 const WHOLE_SUMMARY = /^\s*Tests:? +\d|^(?:=+ )?\d.* in \d/;
+/** Node's runner and Bun count the failed tests below the passed ones. */
+const LAST_COUNTS = /^[ℹ#] fail \d+\n[ℹ#] cancelled 0$|^ *\d+ fail$/m;
+/** Below the tests, it tells of another package: "Failed tasks: web". A file can be named "error.ts". */
+const LATER_FAILURE = /(?<![\w./-])(?:failed|failing|error|[1-9]\d* errors)(?![\w./-])/i;
 /** What jest and vitest report apart from their tests. Its tests are missing if a file does not load. */
 const OTHER_FAILURES = lineOf(
   /\s*(?:\S{1,99}: )?(?:Test (?:Files|Suites:)|Errors) +\d+ (?:failed|errors?)\b/,
@@ -54,8 +58,12 @@ export function parseTestCounts(output: string): TestCounts | null {
 
 /** Whether the counts hold although "tail" may have cut off the beginning of the output. */
 export function survivesCut(output: string): boolean {
-  const [run = "", ...others] = summariesIn(terminalText(output).split("\n"));
-  return others.length === 0 && WHOLE_SUMMARY.test(run);
+  const lines = terminalText(output).split("\n");
+  const runs = summariesIn(lines);
+  const [last = "", ...below] = lines.slice(lines.lastIndexOf(runs.at(-1) ?? ""));
+  if (LATER_FAILURE.test(below.join("\n"))) return false;
+  if (runs.length === 2) return LAST_COUNTS.test([last, ...below].join("\n"));
+  return runs.length === 1 && WHOLE_SUMMARY.test(last);
 }
 
 function countTests(lines: readonly string[]): TestCounts | null {
