@@ -133,6 +133,7 @@ class ProjectionPass {
   add(row: DecryptedSessionMessage): void {
     this.positions.push({ id: row.id, seq: row.seq });
     const envelope = readSessionEnvelope(row.content);
+    const turn = nonEmptyString(envelope?.turn);
     switch (envelope?.ev.t) {
       case "notification":
         this.addNotification(row);
@@ -142,7 +143,7 @@ class ProjectionPass {
         this.addProviderStatus(row);
         break;
       case "command-runtime":
-        this.addCommandRuntime(row, nonEmptyString(envelope.turn));
+        this.addCommandRuntime(row, turn);
         break;
       case "provider-status":
         this.addProviderStatus(row);
@@ -151,6 +152,7 @@ class ProjectionPass {
       default:
         this.addMessage(row);
     }
+    if (turn !== null) this.ledger.beginTurn(turn);
   }
 
   finish(): ProjectedRows {

@@ -31,7 +31,7 @@ interface TurnFacts {
   workflowStart: WorkflowRailStart | null;
   workflowCompletion: WorkflowRailCompletion | null;
   lastAnswer: DraftMessage | null;
-  /** Null until the turn's first message. */
+  /** Null until the turn's first row. */
   isAside: boolean | null;
 }
 
@@ -67,12 +67,18 @@ export class TurnLedger {
     this.hasWorkflows = true;
   }
 
+  /** The turn answers the last message before its first row, which may yield no message itself. */
+  beginTurn(turn: string): TurnFacts {
+    const facts = this.factsOf(turn);
+    facts.isAside ??= this.isAskedAside;
+    return facts;
+  }
+
   /** Stamps the next message; false when it only repeats a stop notice and must be dropped. */
   admit(message: DraftMessage, rowSeq: number, runtime: CommandRuntimeState | null): boolean {
     if (message.kind === "user-text") this.isAskedAside = SIDE_QUESTION.test(message.text ?? "");
     if (!message.turn) return true;
-    const facts = this.factsOf(message.turn);
-    facts.isAside ??= this.isAskedAside;
+    const facts = this.beginTurn(message.turn);
     if (facts.isAside) message.isAside = true;
     const isGate = message.kind === "tool-call" && message.tool?.name === PERMISSION_GATE_TOOL;
     if (isGate && facts.lastEndSeq > rowSeq) message.turnTerminal = true;

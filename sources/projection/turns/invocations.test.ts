@@ -9,6 +9,7 @@ import {
   toolEnd,
   toolStart,
   turnEnd,
+  turnStart,
   userText,
 } from "../testing/transcriptRows";
 import { buildInvocations } from "./invocations";
@@ -263,6 +264,11 @@ describe("gates", () => {
     [
       "waits while another is answered on the side",
       [userText("a"), userText("/btw why?"), agentText("b", later)],
+      "waits",
+    ],
+    [
+      "is answered on the side behind another message",
+      [userText("/btw why?"), turnStart({}, later), userText("b"), agentText("c", later)],
       "waits",
     ],
     [
