@@ -323,6 +323,15 @@ describe("gates", () => {
     expect(permission).toMatchObject({ id: "zoda:bash:1", status: "pending", arguments: rm });
   });
 
+  it("ends a request that was made on the side with the next turn", () => {
+    const ask = start("zoda:bash:1", "zoda_permission", ls, later);
+    const asked = [agentText("a"), userText("/btw publish it"), ask, userText("Go on")];
+    expect(pendingPermissionGates(messagesOf(...asked, agentText("b")))).toHaveLength(1);
+    expect(pendingPermissionGates(messagesOf(...asked, agentText("b", { turn: "t3" })))).toEqual(
+      [],
+    );
+  });
+
   it("ends a sub-agent's request with the turn of the agent that it works for, but not with others", () => {
     const ask = (turn: string) => start("zoda:bash:1", "zoda_permission", ls, { ...helper, turn });
     const waits = (turn: string) =>

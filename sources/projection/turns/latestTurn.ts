@@ -10,8 +10,13 @@ export function turnOfOwnMessage(message: StoreMessage): string | null {
 
 /** Null for a notice, too: a turn can fail before the agent takes it up. */
 export function turnOfOwnOutput(message: StoreMessage): string | null {
+  return message.isAside ? null : turnOfOutput(message);
+}
+
+/** Like `turnOfOwnOutput`, but also tells the turn of an answer on the side. */
+export function turnOfOutput(message: StoreMessage): string | null {
   const isOutput = message.kind === "agent-text" || message.kind === "tool-call";
-  return isOutput ? turnOfOwnMessage(message) : null;
+  return isOutput && !isSubagent(message.agent) ? trimmedTurn(message) : null;
 }
 
 export function latestTurn(

@@ -5,7 +5,7 @@ import { type Draft, setIfPresent } from "../messages/fieldReaders";
 import { isGateTool } from "../messages/sessionEnvelope";
 import { trimmedTurn } from "../messages/turnRoutes";
 import { guardedToolOfGateId, isPlanGateId, splitGateId } from "./gateIds";
-import { latestTurn, turnOfOwnOutput } from "./latestTurn";
+import { latestTurn, turnOfOutput, turnOfOwnOutput } from "./latestTurn";
 import { inputUnderWay } from "./toolApprovals";
 import {
   asksAnew,
@@ -117,7 +117,7 @@ function findLeftBehind(
 ): (request: ToolMessage) => boolean {
   const latest = isLeft ? null : latestTurn(messages, turnOfOwnOutput);
   const answered = new Set(isLeft ? messages : earlierThanInput(latest, messages));
-  const ownTurns = new Set(messages.map(turnOfOwnOutput));
+  const ownTurns = new Set(messages.map(turnOfOutput));
   return (request) => {
     const turn = trimmedTurn(request);
     return turn !== null && turn !== latest && ownTurns.has(turn) && answered.has(request);
