@@ -3,6 +3,7 @@ import {
   agentText,
   event,
   gateStart,
+  notice,
   toolEnd,
   toolStart,
   turnEnd,
@@ -283,6 +284,56 @@ test("a streamed text stays while the user's next message is on its way", () => 
   screen.getByText("First I look");
 });
 
+test("a streamed text stays below the message that steers its turn, but not below the next turn's", () => {
+  const { store, show, work, stream, text } = openWorking();
+  const asked = [userText("Go"), turnStart()];
+  show(...asked);
+  work(true);
+  stream("First I look");
+  act(() => store.applyStreamingText("s1", null));
+  show(...asked, userText("Be quick"));
+  expect(text()).toMatch(/Be quick.*First I look/);
+  const stopped = notice("turn.stopped", "warning", "Turn stopped before finishing.");
+  show(...asked, stopped, userText("Be quick"));
+  expect(text()).not.toMatch(/Be quick.*First I look/);
+});
+
+test("a finished thought does not come back below the user's next message", () => {
+  const { store, show, work, stream, text } = openWorking();
+  const asked = [userText("Go"), turnStart()];
+  show(...asked);
+  work(true);
+  stream("Hm", { thinking: true });
+  act(() => store.applyStreamingText("s1", null));
+  show(...asked, toolStart("a", "znv_bash", { command: "make" }), userText("Be quick"));
+  expect(text()).not.toContain("Hm");
+});
+
+test("a text that was stopped does not move below the next message before it is stored", () => {
+  const { show, work, stream, endTurn, text } = openWorking();
+  show(userText("Go"));
+  work(true);
+  stream("First I look");
+  endTurn();
+  // The next turn can be announced before its message.
+  work(true);
+  expect(text()).toContain("First I look");
+  stream("Yes", { turn: "t2" });
+  show(userText("Go"), userText("Be quick"));
+  expect(text()).toMatch(/Be quick(?!.*First I look).*Yes/);
+});
+
+test("a text shows once while one on the side is written at the same time", () => {
+  const { show, work, stream, text } = openWorking();
+  show(userText("Go"), turnStart(), userText("/btw why?"));
+  work(true);
+  stream("The totals");
+  stream("Because", { turn: "t2" });
+  stream("The totals differ");
+  stream("Because of tax", { turn: "t2" });
+  expect(text()).toMatch(/btw(?!.*The totals.*The totals).*The totals differ.*Because of tax/);
+});
+
 test("a streamed text leaves once it is stored, however much work follows it", () => {
   const { show, work, stream } = openWorking();
   show(userText("Go"));
@@ -393,6 +444,10 @@ test("a text goes on once its agent's computer is back, and shows once while a h
   work(true);
   stream("The totals differ");
   expect(text()).toContain("The totals differ");
+  work(false);
+  work(true);
+  stream("It is the tax.");
+  expect(text()).toMatch(/The totals differ.*It is the tax\./);
   const helper = { agent: "reader", turn: "h1" };
   show(...first, agentText("The totals differ by a cent."), agentText("I read.", helper));
   expect(text()?.split("The totals differ")).toHaveLength(2);

@@ -5,6 +5,7 @@ import {
   visibleStreamingText,
 } from "@zanvo/zoda/projection/messages/hiddenContent";
 import { latestTurn, turnOfOwnMessage } from "@zanvo/zoda/projection/turns/latestTurn";
+import { findTerminalTurns } from "@zanvo/zoda/projection/turns/toolCallGroups";
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
@@ -30,8 +31,10 @@ const NONE: readonly StreamingTextEntry[] = [];
 /** Call the returned function once for each change of its arguments. */
 export function watchTurn(): Watch {
   let restedAt: string | null = null;
-  let wasWorking = false;
   let latest: StreamingTextEntry | null = null;
+  /** The user's last message when the latest text was written, and whether the agent has rested since. */
+  let answered: StoreMessage["id"] | undefined;
+  let hasRested = false;
   let awaited = NONE;
   let awaitedAfter: StoreMessage["id"] | undefined;
 
@@ -47,26 +50,35 @@ export function watchTurn(): Watch {
     const isEarly =
       isInFlight && restedAt === end && !leadsOn(messages.at(-1)) && !goesOn(newest, messages);
     const isWorking = isInFlight && !isEarly;
-    if (isWorking && !wasWorking) latest = null;
+    const asked = messages.findLast(({ kind }) => kind === "user-text")?.id;
+    hasRested ||= !isWorking;
+    // An agent that only seemed to rest, since its computer was away, goes on with the same turn.
+    const isSameTurn = asked === answered && (!newest || newest.turn === latest?.turn);
+    if (isWorking && hasRested && !isSameTurn) latest = null;
     if (latest && isPast(latest.turn, messages)) latest = null;
-    wasWorking = isWorking;
     // Messages are loaded in order, so the agent's next ones bring the awaited texts, if they were kept.
     const lastOutput = messages.findLast(
       ({ kind }) => kind === "agent-text" || kind === "tool-call",
     );
     if (lastOutput?.id !== awaitedAfter) awaited = NONE;
-    if (streamed && !isEarly) {
+    // Another turn's text that goes on. One of the same turn may only begin alike.
+    const isBeside = (text: StreamingTextEntry) =>
+      streamed && text.turn !== latest?.turn && continues(streamed, text);
+    if (streamed && awaited.some(isBeside)) {
+      // An answer on the side can be written at the same time as the agent's own text.
+      awaited = awaited.map((text) => (isBeside(text) ? { ...streamed, seq: text.seq } : text));
+    } else if (streamed && !isEarly) {
       if (latest && !continues(streamed, latest) && !isStored(latest, messages)) {
         awaited = [...awaited, latest];
         awaitedAfter = lastOutput?.id;
       }
       latest = streamed;
+      answered = asked;
+      hasRested = false;
     }
 
     const isGone = !isWorking && (isEarly || !streamed);
-    // Sending a message clears the streamed text, though the agent may still be writing it.
-    const isSteered = isWorking && messages.at(-1)?.pendingReconciliation;
-    const current = isSteered ? latest : streamed;
+    const current = streamed || (isWorking && isSteered(latest, messages)) ? latest : null;
     return {
       session: isEarly ? { ...session, thinking: false, turnInFlight: false } : session,
       streaming: current && !isEarly && !isStored(current, messages) ? current : null,
@@ -80,6 +92,16 @@ export function watchTurn(): Watch {
 /** Whether the message belongs to a turn that is only now announced, as when it is loaded first. */
 function leadsOn(message: StoreMessage | undefined): boolean {
   return message?.kind === "user-text" || message?.tool?.state === "running";
+}
+
+/**
+ * Sending a message clears the streamed text, though the agent may still be writing it. That of a turn which
+ * was stopped or has failed stays above the message.
+ */
+function isSteered(text: StreamingTextEntry | null, messages: readonly StoreMessage[]): boolean {
+  // Many thoughts are never stored, and a finished one must not come back.
+  if (text?.thinking || messages.at(-1)?.kind !== "user-text") return false;
+  return !findTerminalTurns(messages).has(text?.turn);
 }
 
 /** Whether the text belongs to the latest turn, which only seemed to rest while its computer was away. */
