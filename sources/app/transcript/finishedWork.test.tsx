@@ -57,6 +57,9 @@ test("a finished turn names the only file that it changed, once", () => {
   cleanup();
   const lone = show(...edit("a.ts", "1", "2"), answer, turnEnd("completed"));
   expect(lone()?.match(/a\.ts/g)).toHaveLength(1);
+  cleanup();
+  const stopped = show(thought, ...edit("a.ts", "1", "2"), turnEnd("cancelled"));
+  expect(stopped()?.match(/a\.ts/g)).toHaveLength(1);
 });
 
 test("the files of a finished turn include emptied ones, and tell which were written as a whole", () => {

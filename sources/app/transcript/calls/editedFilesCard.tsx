@@ -47,8 +47,9 @@ export const EditedFilesCard = memo(
     previous.items.every((item, index) => item === next.items[index]),
 );
 
+/** Work without an answer does not fold, as when the turn was stopped. */
 function isLine(item: AgentDisplayItem): boolean {
-  return isLoneCall(isTurnWork(item) ? item.items : [item]);
+  return isTurnWork(item) ? !item.answer || isLoneCall(item.items) : isLoneCall([item]);
 }
 
 function renderChanges({ row }: { readonly row: EditedFile }): ReactNode {
