@@ -106,7 +106,8 @@ test("a list that could not be read is read again with the next look", async () 
 
   // A removed account offers nothing, and automatic routing leads away from it.
   const zodaConfig = { modelMode: "large", integrationAccountId: "removed" };
-  await act(async () => updateSession({ metadata: { flavor: "zanvo-code", zodaConfig } }));
+  const metadata = { flavor: "zanvo-code", zodaConfig, models: [{ zoda: "large" }] };
+  await act(async () => updateSession({ metadata }));
   await press("Auto routing", "radio");
   expect(session()?.metadata?.zodaConfig).toEqual({
     modelMode: "auto",

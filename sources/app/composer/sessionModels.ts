@@ -38,7 +38,7 @@ export function useSessionModels(session: Session): [SessionModelOption[], () =>
   const family = agentFamily(session);
   const machineId = sessionMachineId(session);
   const accountId = selectedIntegrationAccount(session);
-  const [served, setServed] = useState<readonly MetadataModelOption[]>([]);
+  const [served, setServed] = useState<readonly MetadataModelOption[]>();
   const [attempt, setAttempt] = useState(1);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt reads the same list again
   useEffect(() => {
@@ -51,9 +51,11 @@ export function useSessionModels(session: Session): [SessionModelOption[], () =>
       current = false;
     };
   }, [machineId, accountId, attempt]);
+  // An empty list says that the session's account offers nothing, as when it was removed.
+  const isOffer = served && (accountId !== null || served.length > 0);
   const models = useMemo(
-    () => getAvailableModels(family, served.length > 0 ? { models: served } : metadata),
-    [family, metadata, served],
+    () => getAvailableModels(family, isOffer ? { models: served } : metadata),
+    [family, metadata, served, isOffer],
   );
   return [models, () => setAttempt((current) => current + 1)];
 }
