@@ -6,6 +6,8 @@ import { requestError } from "./responseErrors";
 const START_LIMIT_MS = 120_000;
 /** The user waits for these, and on a dead connection only the limit ends the wait. */
 const QUICK_LIMIT_MS = 30_000;
+/** Some 10 kB of a long message leave each second, even over a slow line. */
+const MS_PER_CHARACTER = 0.1;
 /** Messages, with what is read before they are sent, answers to the agent and stopping it. */
 const QUICK_PATH = /\/sessions\/|\/abort$|\/permission\/answer$/;
 
@@ -26,11 +28,17 @@ export async function sendWithLimit(
   const { signal, abort } = linkAbort([init?.signal]);
   const timer = setTimeout(
     () => abort(requestError("Cannot reach the Zanvo server: it did not respond in time.", 504)),
-    QUICK_PATH.test(path) ? QUICK_LIMIT_MS : START_LIMIT_MS,
+    limitOf(path, init?.body),
   );
   try {
     return await raceWithSignal(send(path, { ...init, signal }), signal);
   } finally {
     clearTimeout(timer);
   }
+}
+
+function limitOf(path: string, body: unknown): number {
+  if (!QUICK_PATH.test(path)) return START_LIMIT_MS;
+  const length = typeof body === "string" ? body.length : 0;
+  return Math.min(QUICK_LIMIT_MS + length * MS_PER_CHARACTER, START_LIMIT_MS);
 }
