@@ -173,6 +173,16 @@ test.each([
   expect(selected?.length).toBe(101);
 });
 
+test("a list opens at its newest row while the whole page is selected", async () => {
+  await page.evaluate(() => {
+    getSelection()?.selectAllChildren(document.documentElement);
+    transcriptPage.openAt(200);
+  });
+  await settled();
+  for (const row of ["Row 186", "Row 199"]) expect(await text(row).isVisible()).toBe(true);
+  await page.evaluate(() => getSelection()?.removeAllRanges());
+});
+
 test("a copied list keeps its markers, and a copied table its rows", async () => {
   await open(1);
   const answer =

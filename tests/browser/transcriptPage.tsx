@@ -95,8 +95,8 @@ export function storeStreamed(text: string): void {
   });
 }
 
-/** A plain list of numbered rows that opens with a scroll request. */
-export function openAt(count: number, request: TranscriptScrollRequest): void {
+/** A plain list of numbered rows, which can open with a scroll request. */
+export function openAt(count: number, request?: TranscriptScrollRequest): void {
   render(
     <AgentTranscript
       items={Array.from({ length: count }, (_, index) => `Row ${index}`)}

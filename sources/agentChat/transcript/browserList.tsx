@@ -138,7 +138,7 @@ export function BrowserList<Item>({
     const scroll = pendingScroll.current ?? keepPlace;
     pendingScroll.current = null;
     scroll(start);
-    if (isFollowing && start > 0 && node.hasRoom) rowWindow.fillView();
+    if (dropsRows && start > 0 && node.hasRoom) rowWindow.fillView();
   });
 
   return (
