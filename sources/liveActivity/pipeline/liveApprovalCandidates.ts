@@ -8,6 +8,7 @@ import {
 import { isZanvoLiveCandidateSession } from "@zanvo/zoda/notifications/live/liveSnapshot";
 import type { ZanvoLiveApprovalCandidate } from "@zanvo/zoda/notifications/live/liveTypes";
 import { isGateTool, PERMISSION_GATE_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import { namesInput } from "@zanvo/zoda/projection/messages/toolValues";
 import type { PendingPermissionGate } from "@zanvo/zoda/projection/turns/permissionGates";
 import {
   readTranscript,
@@ -19,7 +20,6 @@ import {
   isToolMessage,
   type ToolMessage,
 } from "@zanvo/zoda/projection/turns/toolCallGroups";
-import { namesInput } from "@zanvo/zoda/projection/turns/toolValues";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type {

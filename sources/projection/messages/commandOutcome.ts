@@ -1,7 +1,7 @@
 /** Reads what a shell command of the agent returned: a result record, or the command's output text. */
 import { isFiniteNumber, isRecord } from "@zanvo/zoda/lib/records";
 import { type ShellPart, splitShellCode } from "@zanvo/zoda/lib/shellCode";
-import { resultTextOf } from "../turns/toolValues";
+import { resultTextOf } from "./toolValues";
 
 export type CommandOutcome = "succeeded" | "failed" | "unknown";
 export type BenignExitNote = "no match" | "differences";

@@ -4,9 +4,9 @@ import { textOf, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { capitalized, collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { PLAN_REVIEW_TOOL } from "../messages/sessionEnvelope";
+import { recordOf } from "../messages/toolValues";
 import { guardedToolOfGateId } from "./gateIds";
 import type { ToolCallGroup, ToolMessage } from "./toolCallGroups";
-import { recordOf } from "./toolValues";
 
 const EXPIRY_REASON = /approval (?:request )?expired/i;
 const MAX_REASON_LENGTH = 160;

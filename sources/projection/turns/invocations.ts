@@ -8,6 +8,7 @@ import {
   PERMISSION_GATE_TOOL,
   QUESTION_TOOL,
 } from "../messages/sessionEnvelope";
+import { commandOf } from "../messages/toolValues";
 import { trimmedTurn } from "../messages/turnRoutes";
 import { mergeGate } from "./gateOutcomes";
 import { latestTurn, turnOfOwnMessage } from "./latestTurn";
@@ -26,7 +27,6 @@ import {
   TOOL_STOPPED_RESULT,
   type ToolCallGroup,
 } from "./toolCallGroups";
-import { commandOf } from "./toolValues";
 
 export { TOOL_STOPPED_RESULT };
 

@@ -1,6 +1,7 @@
 /** The icon and title of a notable tool call: a recognised command, or one of the agent's work tools. */
 import { lookUp, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
+import { commandOf, firstFilledField, recordOf, resultTextOf } from "../messages/toolValues";
 import { type GitCommandKind, readGitCommand } from "./gitCommands";
 import {
   type NotableCommandKind,
@@ -10,7 +11,6 @@ import {
   testOrBuildKind,
 } from "./notableCommands";
 import { parseTestCounts } from "./testCounts";
-import { commandOf, firstFilledField, recordOf, resultTextOf } from "./toolValues";
 
 export interface NotableRowSegment {
   readonly text: string;

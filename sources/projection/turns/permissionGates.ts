@@ -3,6 +3,7 @@ import { asRecord, nullableString, stringifyJson, textOf } from "@zanvo/zoda/lib
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { type Draft, setIfPresent } from "../messages/fieldReaders";
 import { isGateTool } from "../messages/sessionEnvelope";
+import { namesInput } from "../messages/toolValues";
 import { trimmedTurn } from "../messages/turnRoutes";
 import { guardedToolOfGateId, isPlanGateId, splitGateId } from "./gateIds";
 import { latestTurn, turnOfOutput, turnOfOwnOutput } from "./latestTurn";
@@ -16,7 +17,6 @@ import {
   type ToolMessage,
   turnEndedAfter,
 } from "./toolCallGroups";
-import { namesInput } from "./toolValues";
 
 export interface PendingPermissionGate {
   readonly id: string;

@@ -9,7 +9,7 @@ import {
 } from "@zanvo/zoda/lib/records";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { isUserMessage, QUESTION_TOOL } from "../messages/sessionEnvelope";
-import { firstFilledField, recordOf } from "./toolValues";
+import { firstFilledField, recordOf } from "../messages/toolValues";
 
 export interface StructuredQuestionChoice {
   readonly id: string;

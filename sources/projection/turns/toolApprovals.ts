@@ -2,6 +2,7 @@
 import { isRecord, stringifyJson } from "@zanvo/zoda/lib/records";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
 import { isSubagent } from "../messages/subagents";
+import { namesInput } from "../messages/toolValues";
 import { expiredPermission, guardedToolName } from "./gateOutcomes";
 import {
   isToolMessage,
@@ -10,7 +11,6 @@ import {
   type ToolMessage,
   turnEndedAfter,
 } from "./toolCallGroups";
-import { namesInput } from "./toolValues";
 
 export interface ToolApproval {
   readonly turn: string | null;

@@ -2,7 +2,7 @@
 import { isRecord } from "@zanvo/zoda/lib/records";
 import type { StoreMessage, StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { isGateTool, TERMINAL_TURN_SERVICE_CODES } from "../messages/sessionEnvelope";
-import { recordOf } from "./toolValues";
+import { recordOf } from "../messages/toolValues";
 
 export const TOOL_STOPPED_RESULT = "Tool stopped before finishing.";
 

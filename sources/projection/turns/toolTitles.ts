@@ -1,7 +1,7 @@
 /** The title of an ordinary file, search or command tool call. */
 import { finiteNumberOrNull, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
-import { commandOf, firstFilledField, recordOf } from "./toolValues";
+import { commandOf, firstFilledField, recordOf } from "../messages/toolValues";
 
 const MAX_COMMAND_LENGTH = 90;
 const PATH_FIELDS = [

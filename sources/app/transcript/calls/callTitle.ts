@@ -8,6 +8,7 @@ import {
   failedInFolder,
 } from "@zanvo/zoda/projection/messages/commandOutcome";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
+import { recordOf, resultTextOf } from "@zanvo/zoda/projection/messages/toolValues";
 import {
   type MainCommand,
   readMainCommand,
@@ -17,7 +18,6 @@ import { commandNotableKind } from "@zanvo/zoda/projection/turns/notableCommands
 import { type NotableRow, notableRow } from "@zanvo/zoda/projection/turns/notableRows";
 import { parseTestCounts, survivesCut } from "@zanvo/zoda/projection/turns/testCounts";
 import { ordinaryToolTitle } from "@zanvo/zoda/projection/turns/toolTitles";
-import { recordOf, resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { commandForTitle } from "./commandValues";
 import { filePathOf, shortFolder, splitPath } from "./filePaths";

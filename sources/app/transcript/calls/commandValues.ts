@@ -14,7 +14,7 @@ import {
   commandResultTimedOut,
   readCommandExitZoda,
 } from "@zanvo/zoda/projection/messages/commandOutcome";
-import { commandOf, recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { commandOf, recordOf } from "@zanvo/zoda/projection/messages/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { outputText } from "./outputText";
 

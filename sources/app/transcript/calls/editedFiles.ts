@@ -2,7 +2,7 @@
 import { type AgentToolCallMessage, calculateUnifiedDiff } from "@zanvo/zoda/agentChat";
 import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import type { AgentEditedFileRow } from "@zanvo/zoda/agentTools/disclosures/editedFileRow";
-import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { recordOf } from "@zanvo/zoda/projection/messages/toolValues";
 import { type FileEdit, fileEdits } from "./fileEdits";
 import { filePathOf, shortFolder, splitPath } from "./filePaths";
 import { type FilePatch, isAddedLine, isRemovedLine, patchesOf } from "./patches";

@@ -1,6 +1,6 @@
 /** Reads the edits of files out of a call's input. */
 import { asRecord, isFilledText, type UnknownRecord } from "@zanvo/zoda/lib/records";
-import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { recordOf } from "@zanvo/zoda/projection/messages/toolValues";
 import { PATH_FIELDS } from "./filePaths";
 
 export interface FileEdit {

@@ -1,5 +1,5 @@
 /** Reads the path out of a call's input, and writes it so that it fits into a row. */
-import { firstFilledField, recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { firstFilledField, recordOf } from "@zanvo/zoda/projection/messages/toolValues";
 
 export const PATH_FIELDS = ["path", "file_path", "filePath"];
 const SHOWN_FOLDERS = 2;

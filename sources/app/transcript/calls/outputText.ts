@@ -1,6 +1,6 @@
 import { asRecord, lookUp, ownValue, stringifyJson } from "@zanvo/zoda/lib/records";
 import { terminalText } from "@zanvo/zoda/lib/terminalText";
-import { resultTextOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { resultTextOf } from "@zanvo/zoda/projection/messages/toolValues";
 
 /** Indenting deeper values would multiply their size. */
 const MAX_INDENTED_DEPTH = 20;

@@ -1,6 +1,6 @@
 /** Reads the patches that agents apply: Git's, and those with lines like "*** Update File: src/a.ts". */
 import { textOf } from "@zanvo/zoda/lib/records";
-import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { recordOf } from "@zanvo/zoda/projection/messages/toolValues";
 import { filePathOf } from "./filePaths";
 
 export interface FilePatch {

@@ -1,5 +1,5 @@
 import { asArray, asRecord, isFilledText } from "@zanvo/zoda/lib/records";
-import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { recordOf } from "@zanvo/zoda/projection/messages/toolValues";
 
 /** A step of the list that the agent keeps of its own work. */
 export interface Task {

@@ -16,7 +16,7 @@ import { ScrollingOutput } from "@zanvo/zoda/agentTools/scrollingOutput";
 import { isFilledText, nullableString, textOf } from "@zanvo/zoda/lib/records";
 import { capitalized } from "@zanvo/zoda/lib/text";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
-import { namesInput, recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { namesInput, recordOf } from "@zanvo/zoda/projection/messages/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import {

@@ -13,7 +13,7 @@ import { inWrittenOrder } from "@zanvo/zoda/lib/textDirection";
 import { visibleCommand } from "@zanvo/zoda/lib/visibleCommand";
 import { spellOutDisguised, visibleText } from "@zanvo/zoda/lib/visibleText";
 import { PLAN_REVIEW_TOOL } from "@zanvo/zoda/projection/messages/sessionEnvelope";
-import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { recordOf } from "@zanvo/zoda/projection/messages/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 import { type FileEdit, fileEdits, isWholeEdit, MAX_DIFFS } from "../calls/fileEdits";
 import { COMMAND_FIELDS, type InputField, inputFields, namesCommand } from "../calls/inputFields";

@@ -1,5 +1,5 @@
 /** Tells a call from the permission request that is attached to it. */
-import { namesInput } from "@zanvo/zoda/projection/turns/toolValues";
+import { namesInput } from "@zanvo/zoda/projection/messages/toolValues";
 import type { StoreToolCall } from "@zanvo/zoda/records/storeMessage";
 
 export function awaitsPermission({ permission }: StoreToolCall): boolean {

@@ -11,7 +11,7 @@ import { useOptionalZanvoZodaHost } from "@zanvo/zoda/hooks/hostProvider";
 import { parseJson, textOf } from "@zanvo/zoda/lib/records";
 import { pageWindow } from "@zanvo/zoda/platform/browser/page";
 import { readStoredText, writeStoredText } from "@zanvo/zoda/platform/webStorage";
-import { recordOf } from "@zanvo/zoda/projection/turns/toolValues";
+import { recordOf } from "@zanvo/zoda/projection/messages/toolValues";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { useEffect, useMemo } from "react";
