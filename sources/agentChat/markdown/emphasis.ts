@@ -22,7 +22,8 @@ const BOLD_START = /(?<![\w)\]\\]|\/(?!\*\*\w))\*\*(?![\s),;\]]|\/(?![\w/-]*\w\*
 /** Behind any ASCII character but "(" and a blank, single asterisks belong to the text. */
 const START = /(?<![!-')-~])\*+(?!$|[\s*),/:;=\]|]|\.(?!\.))/y;
 const END = {
-  bold: /(?<![\s(])\*/y,
+  // "**" between slashes stands for any folders.
+  bold: /(?<![\s(]|\/(?=\*\*\/))\*/y,
   italic: /(?<![\s(/\\])\*+(?![\w/*]|\.\w)/y,
 };
 

@@ -93,6 +93,7 @@ test.each([
   ["***a*** **b *c***", "bold:a¦ ¦bold:b ¦bold:c"],
   ["这是**重要：**的 **PR**s", "这是¦bold:重要：¦的 ¦bold:PR¦s"],
   ["**src/**: a, **/help** **b**/**c**", "bold:src/¦: a, ¦bold:/help¦ ¦bold:b¦/¦bold:c"],
+  ["**src/**/*.ts**: a", "bold:src/**/*.ts¦: a"],
   ["*a **b", "*a ¦bold:b"],
   ["**`a ** b` c** d", "bold:`a ** b` c¦ d"],
   ["``", "zoda:"],
