@@ -63,7 +63,7 @@ it.each([
   ["behind a file that is missing", { stderr: "cat: a: No such file or directory" }, null],
   ["that the shell did not start", { stderr: "zsh:1: no matches found: *.ts" }, null],
   ["behind a fingerprint", { stdout: "ab:cd:ef:01" }, "no match"],
-])("a search %s ends as it should", (_, result, note) => {
+])("a search %s, with %j, reads %s", (_, result, note) => {
   expect(benignExitNote("cd web && cat a && grep x", { exitZoda: 1, ...result })).toBe(note);
 });
 

@@ -89,8 +89,9 @@ export function benignExitNote(
     .replace(/\|\|\s*exit(?:\s+\d+)?[^\S\n]*[;\n]/g, "&& ");
   const commands = splitShellCode(line, ["&&", "||", ";", "|"]);
   const note = exitNoteOf(commands.pop()?.text ?? "");
+  if (note === null || failedInFolder(result)) return null;
   const output = resultTextOf(result);
-  if (note === null || failedInFolder(result) || NOT_STARTED.test(output)) return null;
+  if (NOT_STARTED.test(output)) return null;
   const speakers = new Set<string>(output.match(SPEAKER));
   const cannotEndLine = ({ text }: ShellPart) =>
     UNFAILING_COMMAND.test(text) || exitNoteOf(text) === note || hasWorked(text, speakers);

@@ -60,9 +60,10 @@ export function parseTestCounts(output: string): TestCounts | null {
 export function survivesCut(output: string): boolean {
   const lines = terminalText(output).split("\n");
   const runs = summariesIn(lines);
-  const [last = "", ...below] = lines.slice(lines.lastIndexOf(runs.at(-1) ?? ""));
-  if (LATER_FAILURE.test(below.join("\n"))) return false;
-  if (runs.length === 2) return LAST_COUNTS.test([last, ...below].join("\n"));
+  const [last = "", ...rest] = lines.slice(lines.lastIndexOf(runs.at(-1) ?? ""));
+  const below = rest.join("\n");
+  if (LATER_FAILURE.test(below)) return false;
+  if (runs.length === 2) return LAST_COUNTS.test(`${last}\n${below}`);
   return runs.length === 1 && WHOLE_SUMMARY.test(last);
 }
 
