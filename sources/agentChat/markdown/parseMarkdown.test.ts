@@ -45,7 +45,7 @@ function showBlock(block: MarkdownBlock): string {
 const show = (text: string) => parseMarkdown(text).map(showBlock).join(" ");
 
 test.each([
-  ["## **Title** `x` *y*", "h2(Title¦ ¦zoda:x¦ ¦italic:y)"],
+  ["## **Title** `x` *y*", "h2(Title¦ ¦zoda:x¦ ¦y)"],
   ["####### a\n\n#b", "p(####### a) p(#b)"],
   ["a\n#\tb", "p(a) p(#\tb)"],
   ["a\r\n b\u2028c\u0085\nd", "p(a b c) p(d)"],

@@ -23,7 +23,7 @@ interface SpanMarkup {
 
 type Markup = SpanMarkup | EmphasisMark;
 
-/** A heading is bold as a whole, so that its bold text needs no style. */
+/** In a heading, bold and italic markers are removed without giving a style. */
 export function parseMarkdownSpans(text: string, heading: boolean): MarkdownSpan[] {
   const spans: MarkdownSpan[] = [];
   const isOn = { bold: false, italic: false };
@@ -38,8 +38,7 @@ export function parseMarkdownSpans(text: string, heading: boolean): MarkdownSpan
     position = end;
     if (emphasis) {
       isOn[emphasis] = !isOn[emphasis];
-      if (isOn.bold) styles = heading ? PLAIN : BOLD;
-      else styles = isOn.italic ? ITALIC : PLAIN;
+      if (!heading) styles = isOn.bold ? BOLD : isOn.italic ? ITALIC : PLAIN;
     } else {
       spans.push(styles === PLAIN ? markup.span : { ...markup.span, styles });
     }

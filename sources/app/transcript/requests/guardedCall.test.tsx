@@ -246,6 +246,12 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
     "*-old.log and tmp-*, *old.log and tmp*",
   ],
   [
+    "the asterisks of two patterns in a plan's heading",
+    "zoda_plan_review",
+    { plan: "# Delete *-old.log and tmp-*" },
+    "# Delete *-old.log and tmp-*",
+  ],
+  [
     "which files a plan adds and which it removes",
     "zoda_plan_review",
     { plan: "+ a.ts\n- b.ts" },
@@ -266,8 +272,8 @@ test.each<[string, string, Record<string, unknown>, string | RegExp]>([
   [
     "a plan's emphasis",
     "zoda_plan_review",
-    { plan: "# *Plan*\n* **One:** `a*`\n* *two.ts* (*e.g.* `three`) 2 * 3" },
-    /\*Plan\*.*One: a\*.*\*two\.ts\* \(\*e\.g\.\* three\) 2 \* 3/,
+    { plan: "# **Plan**\n* **One:** `a*`\n* *two.ts* (*e.g.* `three`) 2 * 3" },
+    /Plan.*One: a\*.*\*two\.ts\* \(\*e\.g\.\* three\) 2 \* 3/,
   ],
   [
     "the lines of a nested text",
