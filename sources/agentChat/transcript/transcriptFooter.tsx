@@ -114,6 +114,8 @@ export interface AgentTranscriptFooterProps
     stream: { readonly sessionId: string; readonly thinking: boolean },
   ) => ReactNode;
   readonly warningIcon?: ReactNode;
+  /** Leaves the typing pill's room empty while neither the pill nor streamed text shows. */
+  readonly keepsTypingRoom?: boolean;
   readonly streamingBubbleBackgroundColor?: string;
   readonly typingDotColor?: string;
   readonly typingBackgroundColor?: string;
@@ -151,7 +153,7 @@ export const AgentTranscriptFooter = memo(function AgentTranscriptFooter({
       )}
       <AgentTypingIndicator
         visible={state.showTypingIndicator}
-        keepsRoom={session?.turnInFlight && !state.hasStreamingText}
+        keepsRoom={look.keepsTypingRoom && !state.hasStreamingText}
         maxWidth={maxWidth}
         dotColor={look.typingDotColor}
         backgroundColor={look.typingBackgroundColor}

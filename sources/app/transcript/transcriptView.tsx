@@ -169,7 +169,8 @@ function renderFooter({
   return (
     <AgentTranscriptFooter
       {...{ sessionId, settings, streaming }}
-      session={waits ? { ...session, thinking: false, turnInFlight: false } : session}
+      session={waits ? { ...session, thinking: false } : session}
+      keepsTypingRoom={!waits && session?.turnInFlight}
       maxWidth={TRANSCRIPT_MAX_WIDTH}
       streamingBubbleBackgroundColor="transparent"
       renderStreamingContent={isContinuation ? renderContinuedStream : renderStream}
