@@ -1,8 +1,11 @@
 import { fireEvent, render, screen } from "@testing-library/react";
+import { requireAimedPresses } from "@zanvo/zoda/ui/controls/aimedPress";
 import { IconButton } from "@zanvo/zoda/ui/controls/uiKit";
 import { View } from "react-native";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { mousePressesRef } from "./mousePresses";
+
+requireAimedPresses();
 
 test.each([
   { input: "a double click", counts: [1, 2], presses: 1 },

@@ -1,10 +1,13 @@
 /** A page with a button that takes only aimed presses, and with what can get in its way. */
 import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
+import { requireAimedPresses } from "@zanvo/zoda/ui/controls/aimedPress";
 import { Button } from "@zanvo/zoda/ui/controls/uiKit";
 import { type ReactElement, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { ScrollView, StyleSheet, View } from "react-native";
+
+requireAimedPresses();
 
 export let removals = 0;
 let change: (state: object) => void;

@@ -8,6 +8,7 @@ import { LOCAL_PLATFORM_PORT } from "../../tools/localSettings.mjs";
 import { projectPath } from "../../tools/vitePage.mjs";
 import { launchChromium } from "./chromium";
 import { pairByCode, press, startPhone } from "./phoneScreens";
+import { pressAllowOnSight } from "./webClient";
 
 const NEW_SESSION = /^New session in /;
 
@@ -44,6 +45,7 @@ afterAll(async () => {
 
 test("a paired phone runs a session, and has it again after a restart", async () => {
   await press(phone, NEW_SESSION);
+  await phone.evaluate(pressAllowOnSight);
   await send("Cheer up the greeting");
   await sees("Allow every command for this session");
   await press(phone, "Allow");

@@ -37,3 +37,13 @@ export const button = (page: Page, name: string | RegExp) =>
  */
 export const readyButton = (place: Page | Locator, name: string | RegExp) =>
   place.getByRole("button", { name, exact: true, disabled: false });
+
+/** Runs in the page. The press is meant for what stood there before, so it must not allow anything. */
+export function pressAllowOnSight(): void {
+  new MutationObserver((_, observer) => {
+    const allow = document.querySelector<HTMLElement>("[role=button][aria-label=Allow]");
+    if (!allow) return;
+    observer.disconnect();
+    allow.click();
+  }).observe(document.body, { childList: true, subtree: true });
+}

@@ -7,7 +7,7 @@ import type { Service } from "../../dev/platform/serve";
 import { seriousViolations, tabTo } from "./accessibility";
 import { launchChromium } from "./chromium";
 import { chooseFromMenu, createAccount } from "./gate/gateScreens";
-import { button, openBrowser, readyButton } from "./webClient";
+import { button, openBrowser, pressAllowOnSight, readyButton } from "./webClient";
 import { startWebSite, type WebSite } from "./webSite";
 
 const WIDE = { width: 1440, height: 900 };
@@ -74,6 +74,7 @@ test("a newcomer starts a session, allows a command, and reads the answer and th
   await shows("Local machine", page.getByRole("navigation"));
   await startSession();
   await composer().fill("Change the greeting");
+  await page.evaluate(pressAllowOnSight);
   // A newcomer double-clicks, and types on.
   await button(page, "Send message").dblclick();
   await page.keyboard.type("Tha");

@@ -1,8 +1,11 @@
 import { act, fireEvent, renderHook, screen, within } from "@testing-library/react";
 import { press } from "@zanvo/zoda/testing/press";
+import { requireAimedPresses } from "@zanvo/zoda/ui/controls/aimedPress";
 import { afterEach, expect, test, vi } from "vitest";
 import { messageInput, pressKey, renderComposer, typeMessage } from "./testing/composerScreen";
 import { useTextMirror } from "./useTextMirror";
+
+requireAimedPresses();
 
 const canPress = () => !screen.getByTestId("composer-send").matches(":disabled");
 

@@ -4,6 +4,7 @@ import "@zanvo/zoda/ui/theme/styleRuntimeSetup";
 import { completeBrowserOpenRouterOAuthCallback } from "@zanvo/zoda/providers/signIn/openRouter/callbackPage";
 import { OPENROUTER_CALLBACK_PATH_PREFIX } from "@zanvo/zoda/providers/signIn/openRouter/callbackProtocol";
 import { constrainZodaViewport } from "@zanvo/zoda/shell/shellLayout";
+import { requireAimedPresses } from "@zanvo/zoda/ui/controls/aimedPress";
 import { installSafeWebFontLoader } from "@zanvo/zoda/ui/controls/text/safeFontLoader";
 import { startWithThemePref } from "@zanvo/zoda/ui/theme/zodaThemePreference";
 import { createRoot } from "react-dom/client";
@@ -21,6 +22,7 @@ if (window !== window.top) {
   completeBrowserOpenRouterOAuthCallback();
 } else if (root) {
   installSafeWebFontLoader();
+  requireAimedPresses();
   startWithThemePref();
   constrainZodaViewport(document);
   createRoot(root).render(<BrowserRoot />);

@@ -6,6 +6,7 @@ import { clientTarget } from "@zanvo/zoda/platform/target";
 import { aimAt } from "@zanvo/zoda/testing/aimAt";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { press } from "@zanvo/zoda/testing/press";
+import { requireAimedPresses } from "@zanvo/zoda/ui/controls/aimedPress";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   type ActionableNotification,
@@ -31,6 +32,8 @@ import { ActionableNotificationCenter } from "./notificationCenter";
 import { NotificationPanel } from "./notificationPanel";
 import { notificationNeedsYou } from "./rowText";
 import { notificationOpenRoute, resolveNotificationRoute } from "./targetRoutes";
+
+requireAimedPresses();
 
 vi.mock("@zanvo/zoda/platform/target", async (original) => ({
   ...(await original<object>()),

@@ -18,11 +18,14 @@ import { initialLink, onLink } from "@zanvo/zoda/platform/links";
 import { memorySecureItems } from "@zanvo/zoda/platform/secureStore/index.memory";
 import { setMemoryTargetCompanion } from "@zanvo/zoda/platform/targetCompanion/index.memory";
 import { aimAt } from "@zanvo/zoda/testing/aimAt";
+import { requireAimedPresses } from "@zanvo/zoda/ui/controls/aimedPress";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createAccountServer } from "../../../dev/platform/accountServer";
 import { followPairingLinks } from "../pairing/pairingLink";
 import { storeAccount } from "../testing/testAccounts";
 import { NativeAuthV3SetupScreen } from "./nativeAuthV3SetupScreen";
+
+requireAimedPresses();
 
 vi.mock("@zanvo/zoda/authV3/account/nativeAccount", { spy: true });
 vi.mock("@zanvo/zoda/platform/links");

@@ -22,15 +22,26 @@ export interface AimedPress {
   readonly disabled?: true;
 }
 
+let isRequired = false;
+
 /**
- * Wraps the `onPress` of a control. With `aimedAt`, it is called only for aimed presses; another value makes
- * the control a new one.
+ * Protects the people who use a client: its entry calls this before it renders anything. Elsewhere, a control
+ * passes on each press at once.
+ */
+export function requireAimedPresses(): void {
+  isRequired = true;
+}
+
+/**
+ * Wraps the `onPress` of a control. With a `target`, it is called only for aimed presses, where those are
+ * required; another value makes the control a new one.
  */
 export function useAimedPress(
   view: RefObject<View | null>,
-  aimedAt: string | undefined,
+  target: string | undefined,
   onPress: OnPress | undefined,
 ): AimedPress {
+  const aimedAt = isRequired ? target : undefined;
   const button = useRef<AimedButton>(null);
   const [isWaiting, setWaiting] = useState(true);
   useLayoutEffect(() => {

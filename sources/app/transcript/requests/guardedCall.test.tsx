@@ -9,9 +9,12 @@ import {
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
 import { deferred } from "@zanvo/zoda/testing/deferred";
+import { requireAimedPresses } from "@zanvo/zoda/ui/controls/aimedPress";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openTranscript, press } from "../testing/openTranscript";
 import { createPermissionHandlers } from "./permissionHandlers";
+
+requireAimedPresses();
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
 afterEach(() => void vi.useRealTimers());

@@ -8,8 +8,11 @@ import {
   userText,
 } from "@zanvo/zoda/projection/testing/transcriptRows";
 import { deferred } from "@zanvo/zoda/testing/deferred";
+import { requireAimedPresses } from "@zanvo/zoda/ui/controls/aimedPress";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openTranscript } from "../testing/openTranscript";
+
+requireAimedPresses();
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
 afterEach(() => void vi.useRealTimers());

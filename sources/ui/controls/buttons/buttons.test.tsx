@@ -47,6 +47,12 @@ test("a busy button ignores presses, reports that it is busy and keeps its width
   expect(2 * Number.parseFloat(style.paddingLeft) + spinnerWidth).toBe(2 * 16);
 });
 
+test("a button that removes something takes its first press at once", () => {
+  const press = vi.fn();
+  fireEvent.click(renderButton({ variant: "danger", onPress: press }).button);
+  expect(press).toHaveBeenCalledOnce();
+});
+
 test.each([
   ["primary", "600"],
   ["attention", "600"],
