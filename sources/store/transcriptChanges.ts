@@ -1,4 +1,5 @@
 /** The changes of one session's transcript entry. Each returns the new entry. */
+import { sharedLength } from "@zanvo/zoda/lib/continuedLists";
 import { definedFields } from "@zanvo/zoda/lib/records";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import type {
@@ -66,10 +67,9 @@ function messagesAwaitingTheirRow(
   held: readonly StoreMessage[],
   incoming: readonly StoreMessage[],
 ): StoreMessage[] {
-  // They stand at the end, where they were appended.
-  const isRow = (message: StoreMessage): boolean =>
-    message.pendingSend !== true && message.pendingReconciliation !== true;
-  return held.slice(held.findLastIndex(isRow) + 1).filter((message) => {
+  // Most of a long transcript stands in both lists, and need not be looked at.
+  return held.slice(sharedLength(held, incoming)).filter((message) => {
+    if (message.pendingSend !== true && message.pendingReconciliation !== true) return false;
     const { localId, seq } = message;
     const isListed = (other: StoreMessage): boolean =>
       other === message || (Boolean(localId) && other.localId === localId);

@@ -234,7 +234,7 @@ describe("transcripts", () => {
 
   test("only messages that await their row outlive a list, and each only once", () => {
     const pending = message(0, { pendingSend: true });
-    state().applySessionMessages("s", [message(9), pending]);
+    state().applySessionMessages("s", [pending, message(9)]);
     state().applySessionMessages("s", [message(1)]);
     expect(messageIds()).toEqual(["m1", "m0"]);
     state().applySessionMessages("s", [message(1), pending]);
