@@ -50,17 +50,17 @@ it.each<[string, unknown, string | undefined]>([
   [
     "dotnet test",
     "Failed: 2, Passed: 10",
-    "Tests · [bad:2 failed] · [good:10 passed] · dotnet test",
+    "Tests · dotnet test · [good:10 passed] · [bad:2 failed]",
   ],
   [
     "cargo test",
     { output: "12 passed; 0 failed", exit_zoda: 1 },
-    "Tests · [bad:failed] · [good:12 passed] · cargo test",
+    "Tests · cargo test · [good:12 passed] · [bad:failed]",
   ],
   [
     "vitest",
     " Test Files  1 passed (1)\n\u001B[2m      Tests \u001B[22m \u001B[31m2 failed\u001B[39m | 26 passed (28)",
-    "Tests · [bad:2 failed] · [good:26 passed] · vitest",
+    "Tests · vitest · [good:26 passed] · [bad:2 failed]",
   ],
   ["tsc --version", "", undefined],
   [`tsc ${"x".repeat(70)}`, "", `Build · tsc ${"x".repeat(55)}… · [good:passed]`],

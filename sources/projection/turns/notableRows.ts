@@ -168,12 +168,14 @@ function testTitle({ command, output, failed }: Call): NotableRowSegment[] {
   if (!counts) {
     return failed ? [{ text: `Test ${display} · ` }, FAILED] : [{ text: `Test ${display}`.trim() }];
   }
-  const passed: NotableRowSegment = { text: `${counts.passed} passed`, tone: "good" };
-  if (counts.failed === 0 && !failed) return [{ text: `Tests · ${display}` }, SEPARATOR, passed];
-  const failure: NotableRowSegment =
-    counts.failed > 0 ? { text: `${counts.failed} failed`, tone: "bad" } : FAILED;
-  // A phone cuts off the end of a long line.
-  return [{ text: "Tests · " }, failure, SEPARATOR, passed, SEPARATOR, { text: display }];
+  const title: NotableRowSegment[] = [
+    { text: `Tests · ${display}` },
+    SEPARATOR,
+    { text: `${counts.passed} passed`, tone: "good" },
+  ];
+  if (counts.failed > 0) title.push(SEPARATOR, { text: `${counts.failed} failed`, tone: "bad" });
+  else if (failed) title.push(SEPARATOR, FAILED);
+  return title;
 }
 
 function buildTitle({ command, state, failed }: Call): NotableRowSegment[] {

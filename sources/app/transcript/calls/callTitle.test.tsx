@@ -45,6 +45,8 @@ test.each([
   ["npm test > a; tail -1 a", "  41 passed (1.2m)", 0, "Run npm test > a; tail -1 a"],
   ["pytest -q | tail -1", "41 passed in 3s", 0, "Tests · pytest -q | tail -1 · 41 passed"],
   ["pytest && git status", "41 passed in 3s", 1, "Run pytest && git status"],
+  ["dotnet test", "Failed: 2, Passed: 10", 1, "Tests · 2 failed · 10 passed · dotnet test"],
+  ["cargo test", "12 passed; 0 failed", 1, "Tests · failed · 12 passed · cargo test"],
 ])("the title of %j with %j and exit code %i is %j", (command, stdout, exitZoda, title) => {
   const state = exitZoda === 0 ? "completed" : "error";
   const result = { stdout, exitZoda };

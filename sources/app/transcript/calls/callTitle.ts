@@ -91,8 +91,10 @@ function notableTitle(tool: StoreToolCall): string | undefined {
   return lineOf(notableRow(kind, null, { command }, output, null));
 }
 
+/** A phone cuts off the end of a long line, so failed tests come first in it, and the command last. */
 function lineOf(row: NotableRow | null): string | undefined {
-  return row?.title.map((segment) => segment.text).join("");
+  const line = row?.title.map((segment) => segment.text).join("");
+  return line?.replace(/^Tests · (.*) · (\d+ passed) · (.*failed)$/, "Tests · $3 · $2 · $1");
 }
 
 function tellsOutcome(tool: StoreToolCall, main: MainCommand): boolean {
