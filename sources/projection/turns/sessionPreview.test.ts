@@ -12,7 +12,11 @@ import {
   userText,
 } from "../testing/transcriptRows";
 import { safeSessionPreviewText } from "./previewText";
-import { deriveLastMessagePreview, resolveSessionPreview } from "./sessionPreview";
+import {
+  deriveLastMessagePreview,
+  type PreviewSearch,
+  resolveSessionPreview,
+} from "./sessionPreview";
 import { formatCompactAge, sessionPreviewText } from "./sessionRowText";
 
 const [SECRET, MASK] = ["TOKEN=abcdefgh12345678", "[Sensitive value hidden]"];
@@ -111,30 +115,25 @@ describe("resolveSessionPreview", () => {
     ],
   ])("looks back over %i rows without text", async (silentRows, lastMessagePreview, reads) => {
     const { tail, readRange } = session(silentRows);
-    const { preview, searched } = await resolveSessionPreview(tail, decrypt, readRange);
+    const search: PreviewSearch = { searched: null };
+    const preview = await resolveSessionPreview(tail, decrypt, readRange, 0, search);
     expect(preview).toEqual({ lastMessagePreview, lastTurnStopped: true });
     expect(readRange.mock.calls).toEqual(reads);
 
     // Ten more rows later, only the two that neither search has seen are read.
     const { tail: laterTail, readRange: readLater } = session(silentRows + 10);
-    const later = await resolveSessionPreview(
-      laterTail,
-      decrypt,
-      readLater,
-      0,
-      searched ?? undefined,
-    );
-    expect(later.preview).toEqual(preview);
+    expect(await resolveSessionPreview(laterTail, decrypt, readLater, 0, search)).toEqual(preview);
     expect(readLater.mock.calls).toEqual([[silentRows + 2, silentRows + 4]]);
   });
 
   it("keeps the tool preview when the look-back fails, and reads no stop from copied history", async () => {
     const { tail, readRange } = session(100);
     readRange.mockRejectedValue(new Error("offline"));
-    expect(await resolveSessionPreview(tail, decrypt, readRange, 102)).toEqual({
-      preview: { lastMessagePreview: "worker" },
-      searched: null,
+    const search: PreviewSearch = { searched: { text: null, tool: null, upToSeq: 1 } };
+    expect(await resolveSessionPreview(tail, decrypt, readRange, 102, search)).toEqual({
+      lastMessagePreview: "worker",
     });
+    expect(search.searched).toBeNull();
   });
 });
 

@@ -31,15 +31,15 @@ export interface SessionPreviewParts {
   readonly tool: string | null;
 }
 
-/** What was found up to a row, so that the next search need not go further back. */
+/** What was found up to a row. */
 export interface SearchedRows extends SessionPreviewParts {
   readonly upToSeq: number;
 }
 
-export interface ResolvedSessionPreview {
-  readonly preview: SessionPreview;
-  /** Null when older rows could not be read. */
-  readonly searched: SearchedRows | null;
+/** Lets a search go no further back than the one before it. */
+export interface PreviewSearch {
+  /** Replaced by each search, and null after one that could not read older rows. */
+  searched: SearchedRows | null;
 }
 
 const NO_ROWS: SearchedRows = { text: null, tool: null, upToSeq: 0 };
@@ -101,10 +101,10 @@ export async function resolveSessionPreview<WireRow extends { readonly seq: numb
   decrypt: (rows: readonly WireRow[]) => Promise<TranscriptRows>,
   readRange: (afterSeq: number, upToSeq: number) => Promise<readonly WireRow[]>,
   fence = 0,
-  known: SearchedRows = NO_ROWS,
-): Promise<ResolvedSessionPreview> {
+  search: PreviewSearch = { searched: null },
+): Promise<SessionPreview> {
   const [oldest] = tail;
-  if (!oldest) return { preview: { lastMessagePreview: null }, searched: known };
+  if (!oldest) return { lastMessagePreview: null };
   const rows = await decrypt(tail);
   const { text, tool } = deriveSessionPreviewParts(rows);
 
@@ -113,20 +113,19 @@ export async function resolveSessionPreview<WireRow extends { readonly seq: numb
   if (text === null && tail.length < SESSION_PREVIEW_TAIL_LIMIT) {
     lastMessagePreview = tool ?? placeholderPreview(rows);
   } else if (text === null) {
-    const older = await lookBack(oldest.seq - 1, known, async (afterSeq, upToSeq) =>
-      decrypt(await readRange(afterSeq, upToSeq)),
+    const older = await lookBack(
+      oldest.seq - 1,
+      search.searched ?? NO_ROWS,
+      async (afterSeq, upToSeq) => decrypt(await readRange(afterSeq, upToSeq)),
     );
     lastMessagePreview = older.text ?? tool ?? older.tool;
     searched = older.isComplete
       ? { ...searched, text: older.text, tool: tool ?? older.tool }
       : null;
   }
+  search.searched = searched;
   const lastTurnStopped = previewTurnStopped(rows, fence);
-  const preview = {
-    lastMessagePreview,
-    ...(lastTurnStopped === undefined ? {} : { lastTurnStopped }),
-  };
-  return { preview, searched };
+  return { lastMessagePreview, ...(lastTurnStopped === undefined ? {} : { lastTurnStopped }) };
 }
 
 async function lookBack(

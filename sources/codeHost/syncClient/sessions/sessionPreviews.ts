@@ -1,13 +1,14 @@
 import type { SessionEncryption } from "@zanvo/sync";
 import {
-  type ResolvedSessionPreview,
+  type PreviewSearch,
   resolveSessionPreview,
   type SessionPreview,
 } from "@zanvo/zoda/projection/turns/sessionPreview";
 import type { MessageRangeLoader } from "../transcripts/messagePages";
 import type { WireMessageRow } from "../transcripts/wireMessageRow";
 
-interface KnownPreview extends ResolvedSessionPreview {
+interface KnownPreview extends PreviewSearch {
+  readonly preview: SessionPreview;
   /** The rows that the preview was made from. */
   readonly source: string;
 }
@@ -26,13 +27,14 @@ export async function decryptPreview(
   const known = knownPreviews.get(key);
   if (known?.source === source) return known.preview;
 
-  const resolved = await resolveSessionPreview(
+  const search: PreviewSearch = { searched: known?.searched ?? null };
+  const preview = await resolveSessionPreview(
     lastMessages,
     (rows) => key.decryptMessages(rows),
     async (afterSeq, upToSeq) => loadRange?.(key.sessionId, afterSeq, upToSeq) ?? [],
     fence,
-    known?.searched ?? undefined,
+    search,
   );
-  if (resolved.searched) knownPreviews.set(key, { ...resolved, source });
-  return resolved.preview;
+  if (search.searched) knownPreviews.set(key, { ...search, preview, source });
+  return preview;
 }
