@@ -92,7 +92,7 @@ test("the end of a background command names its session once", async () => {
   await openClient();
   const body = "npm test\nExit code: 1";
   await deliver("task.failed", "background-command:1", { body });
-  expect(toasts()).toEqual(["Failed (exit 1): npm testFix loginOpen"]);
+  expect(toasts()).toEqual(["npm test failed (exit 1)Fix loginOpen"]);
 });
 
 test("a failed command stays in sight when its session has good news", async () => {

@@ -12,6 +12,10 @@ const WAIT = /^sleep\s+\d+(?:\.\d+)?[smhd]?$/;
 /** A single "&" starts a second command, but not in "2>&1". */
 const MESSAGE = /^echo\b(?!.*[^>]&)/;
 const PREPARATION = /^(?:cd|set)\s/;
+/** What shells print below a command: "Terminated", or "bash: line 1: 4711 Killed    sleep 300". */
+const END_BY_SIGNAL = /^(?:\S+: (?:line \d+: +\d+ )?)?(?:killed|terminated)\b/i;
+/** The end of a longer command can be cut off. */
+const MAX_WHOLE_LABEL = 24;
 
 export interface BackgroundCommandOutcome {
   /** The command as the notification's body names it, without the folder in which it runs. */
@@ -60,17 +64,19 @@ export function presentBackgroundCommandNotice({
   readonly sessionTitle?: string | null;
   readonly outcome: BackgroundCommandOutcome;
 }): { readonly title: string; readonly body?: string } {
-  const { label, failed } = outcome;
-  const said = outcomeText(outcome);
-  // Only the beginning of a long command can be read, so a failure stands before it.
-  const title =
-    label && failed
-      ? `${capitalized(said)}: ${withoutSecret(label)}`
-      : `${label ?? "Background command"} ${said}`;
+  const title = titleOf(outcome);
   return sessionTitle ? { title, body: sessionTitle } : { title };
 }
 
-/** Behind other words, an assignment such as PASSWORD=… would no longer be found. */
+function titleOf(outcome: BackgroundCommandOutcome): string {
+  const { label, failed } = outcome;
+  const said = outcomeText(outcome);
+  if (!label || !failed) return `${label ?? "Background command"} ${said}`;
+  const command = withoutSecret(label);
+  return label.length > MAX_WHOLE_LABEL ? `${capitalized(said)}: ${command}` : `${command} ${said}`;
+}
+
+/** A phone that finds a secret in a title hides all of it, and so would hide the failure. */
 function withoutSecret(label: string): string {
   return containsSensitiveValue(label) ? SENSITIVE_VALUE_MASK : label;
 }
@@ -89,6 +95,8 @@ function outcomeText({ failed, exitZoda, timedOut }: BackgroundCommandOutcome): 
 /** The first line that does more than prepare or wait; further lines may be output. */
 function labelOf(lines: readonly string[]): string | null {
   const isPreparation = (part: string) => PREPARATION.test(part) || WAIT.test(part);
-  const line = lines.find((each) => !splitShellCommands(each).every(isPreparation)) ?? lines[0];
+  const isMain = (line: string) =>
+    !END_BY_SIGNAL.test(line) && !splitShellCommands(line).every(isPreparation);
+  const line = lines.find(isMain) ?? lines[0];
   return line === undefined ? null : withoutPreparation(line.replace(/^\(([^()]*)\)$/, "$1"));
 }
