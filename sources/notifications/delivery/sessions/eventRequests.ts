@@ -64,11 +64,10 @@ export function toSessionAlert(
       deepLink: request.deepLink,
     });
   if (!alert) return null;
-  // The id stays the event's own. Under the alert's id, which all events of a session share, one
-  // history entry would overwrite the other, and removing one would silence all later ones.
-  const { title, body, collapseId, actions } = alert;
+  const { id, title, body, collapseId, actions } = alert;
   return {
     ...request,
+    id,
     title,
     body,
     collapseId,

@@ -21,6 +21,7 @@ import {
   deliverSessionNotificationEvent as deliver,
   deliverAccountNotificationEvent,
   dismissSessionNotificationEvent as dismiss,
+  shouldDemoteToLiveActivity,
 } from "./sessionNotificationEvents";
 
 vi.mock(
@@ -142,6 +143,7 @@ test("while the summary shows other work, good news goes into it and the rest st
   setZanvoLiveSummaryTaskIds(["abc", "other"]);
   await deliver("abc", completed);
   await deliver("abc", approval(1));
+  expect(shouldDemoteToLiveActivity("session.failed", "abc")).toBe(true);
   await deliver("abc", { id: "failed", category: "session.failed", title: "Task failed" });
   expect(center()).toMatchObject({
     unreadCount: 3,
@@ -170,6 +172,7 @@ test("the shade names the session, but not twice", async () => {
 
 test("removing one approval from the history does not silence the next", async () => {
   setAppActive(false);
+  expect(sessionNotificationToRequest("abc", approval(1)).id).toBe(LIVE_ID);
   await deliver("abc", approval(1));
   removeNotificationFromHistory(center().history[0]?.id ?? "");
   await deliver("abc", approval(2));

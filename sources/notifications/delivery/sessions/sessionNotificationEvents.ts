@@ -88,7 +88,9 @@ export async function deliverSessionNotificationEvent(
     category === "agent.contact" || isExecutionCommunicationCategory(event.category);
   if (onScreen && live && !worthKeeping) return;
 
-  const demoted = shouldDemoteToLiveActivity(category, sessionId);
+  // Work that has failed must not pass for work that goes on.
+  const hasFailed = endsSessionWork(category) && kindForCategory(category) === "error";
+  const demoted = !hasFailed && shouldDemoteToLiveActivity(category, sessionId);
   if (demoted && live) recordAsLiveActivity(sessionId, event);
   await deliverZanvoNotification(request, {
     ...delivery,
@@ -96,7 +98,8 @@ export async function deliverSessionNotificationEvent(
     recordOnly: !live || onScreen || demoted,
     historyCreatedAt: live ? arrivalTime(sessionId) : event.createdAt,
     markRecordedRead: onScreen && live,
-    // Only the shade shows the alert's form: in the app, the event's own title says more.
+    // Only the shade shows the alert's form: in the app, the event's own title says more. All alerts of a
+    // session share an id, under which one history entry would overwrite the other.
     presentNatively(allowed) {
       const alert = toSessionAlert(sessionId, allowed);
       if (!alert) return deliverNativeNotification(allowed);
@@ -132,19 +135,13 @@ export async function dismissSessionNotificationEvent(
   ]);
 }
 
-/**
- * While the live summary shows other work, good news goes into it instead of alerting. Work that has
- * failed must not pass for work that goes on.
- */
+/** While the live summary shows other work, news goes into it instead of alerting. */
 export function shouldDemoteToLiveActivity(
   category: string | null | undefined,
   sessionId: string,
 ): boolean {
   const name = category?.trim() ?? "";
-  const hasFailed = endsSessionWork(name) && kindForCategory(name) === "error";
-  return (
-    !hasFailed && !isNeedsYouHeadsUpCategory(name) && zanvoLiveSummaryKeepsOtherTasks(sessionId)
-  );
+  return !isNeedsYouHeadsUpCategory(name) && zanvoLiveSummaryKeepsOtherTasks(sessionId);
 }
 
 /** A turn ends together with its requests. Workflows, schedules and goals can end while one still waits. */
