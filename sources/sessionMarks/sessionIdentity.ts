@@ -1,5 +1,5 @@
 /** What lists and headers show of a session: its title, kind and colour, and their metrics. */
-import { asRecord, nullableString, textOf, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { asRecord, isFilledText, nullableString } from "@zanvo/zoda/lib/records";
 import type { MarkedSession } from "./sessionActivity";
 import { sessionAccentColor } from "./sessionColors";
 
@@ -17,17 +17,16 @@ const FORK_ENDING = " (fork)";
 
 export function sessionTitle({ id = "", metadata }: MarkedSession): string {
   const cwd = nullableString(asRecord(metadata?.zodaConfig).cwd);
-  return forkNamedFirst(
-    trimmedOrNull(metadata?.title) ||
-      textOf(asRecord(metadata?.summary), "text") ||
-      cwd?.split(/[/\\]/).filter(Boolean).at(-1) ||
-      id.slice(0, 8),
+  return (
+    [metadata?.title, asRecord(metadata?.summary).text].find(isFilledText) ||
+    cwd?.split(/[/\\]/).filter(Boolean).at(-1) ||
+    id.slice(0, 8)
   );
 }
 
 /** A fork is stored under its original's title and "(fork)", which a list would cut off. */
 export function forkNamedFirst(title: string): string {
-  let name = title;
+  let name = title.trim();
   let mark = "";
   for (; name.endsWith(FORK_ENDING); name = name.slice(0, -FORK_ENDING.length)) mark += "Fork: ";
   return mark + name;

@@ -74,8 +74,8 @@ test("a list gets distinct colours until the palette is used up", () => {
 });
 
 test.each([
-  [{ title: "Title ", summary: { text: "Summary" } }, "Title"],
-  [{ title: "Title (fork) (fork)" }, "Fork: Fork: Title"],
+  [{ title: "Title ", summary: { text: "Summary" } }, "Title "],
+  [{ title: "Title (fork) (fork)" }, "Title (fork) (fork)"],
   [{ title: "", summary: { text: "Summary" } }, "Summary"],
   [{ title: { not: "text" }, zodaConfig: { cwd: "C:\\work\\app\\" } }, "app"],
   [{ zodaConfig: { cwd: "/" } }, "01234567"],

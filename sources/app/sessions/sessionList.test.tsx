@@ -53,6 +53,12 @@ test("the last message decides a session's place, but not while its agent works"
   expect(titles()).toBe("Session CSession ASession B");
 });
 
+test("a fork says so before the title that it shares", () => {
+  const { update } = openList();
+  update({ id: "A", metadata: { title: "Fix login (fork) (fork) " } });
+  screen.getByText("Fork: Fork: Fix login");
+});
+
 test.each([
   ["reader", () => window.dispatchEvent(new Event("focus"))],
   ["connection", () => setControlRealtimeConnected(true)],

@@ -1,5 +1,5 @@
 import type { Session } from "@zanvo/zoda/records/session";
-import { sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
+import { forkNamedFirst, sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 
 /** The machine titles a session after its first message. */
 export function isUntitled({ metadata }: Session): boolean {
@@ -12,5 +12,5 @@ export function isNewSession(session: Session): boolean {
 }
 
 export function sessionName(session: Session): string {
-  return isNewSession(session) ? "New session" : sessionTitle(session);
+  return isNewSession(session) ? "New session" : forkNamedFirst(sessionTitle(session));
 }

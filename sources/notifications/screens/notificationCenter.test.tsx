@@ -225,13 +225,13 @@ test("a row names its session once, as soon as the store has it", async () => {
   const refreshSession = vi.fn();
   const host = setTestHost({ sessions: { refreshSession } });
   const target = { resourceKind: "session", resourceId: "sess_1" };
-  await load([notice("Finished", { ...target, body: "Fix login" })]);
+  await load([notice("Finished", { ...target, body: "Fork: Fix login" })]);
   render(<NotificationPanel />);
   expect(refreshSession).toHaveBeenCalledWith("sess_1");
-  const rows = [{ id: "sess_1", metadata: { title: "Fix login" } }];
+  const rows = [{ id: "sess_1", metadata: { title: "Fix login (fork)" } }];
   act(() => void host.store.getSnapshot().applyScopedSessions(rows, currentReadOwnerScope(host)));
-  button("Open Finished · Fix login");
-  screen.getByText("Fix login");
+  button("Open Finished · Fork: Fix login");
+  screen.getByText("Fork: Fix login");
 });
 
 test("a row names its project once the server has returned it", async () => {

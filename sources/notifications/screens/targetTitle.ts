@@ -7,7 +7,7 @@ import { quietly } from "@zanvo/zoda/lib/quietly";
 import { trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { subscribeToNothing } from "@zanvo/zoda/lib/useStore";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
-import { sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
+import { forkNamedFirst, sessionTitle } from "@zanvo/zoda/sessionMarks/sessionIdentity";
 import { resolveProjectIntelligenceWorkItem } from "@zanvo/zoda/sync/apiProjectIntelligenceMaintenance";
 import { type CanonicalRoute, parseCanonicalRoutePath } from "@zanvo/zoda/zoda/appRoutes";
 import { canonicalAppPathFromDeepLink } from "@zanvo/zoda/zoda/deepLinks";
@@ -63,7 +63,7 @@ function useStoreTitle(lookup: TitleLookup): string | null {
   const title = useSyncExternalStore(store?.subscribe ?? subscribeToNothing, () => {
     const snapshot = store?.getSnapshot();
     const session = sessionId ? snapshot?.sessions.get(sessionId) : undefined;
-    if (session) return sessionTitle(session);
+    if (session) return forkNamedFirst(sessionTitle(session));
     return (workspaceId && snapshot?.workspaces.get(workspaceId)?.title) || null;
   });
 
