@@ -24,6 +24,11 @@ export function continueList<Item>(start: readonly Item[], rest: readonly Item[]
   return list;
 }
 
+/** The list itself if it was made here, and so never changes. The owner of any other may change it. */
+export function unchangingList<Item>(list: readonly Item[]): readonly Item[] {
+  return origins.has(list) ? list : list.slice();
+}
+
 /** How many items two lists have in common at their beginning. */
 export function sharedLength(left: List, right: List): number {
   const length = Math.min(left.length, right.length);

@@ -44,3 +44,16 @@ test("a new row makes only the turns after the settled ones be read again", () =
   expect(read).toEqual([4]);
   expect(project([...rows], undefined).projection.messages).toBe(messages);
 });
+
+test("a list that its owner has changed in place is read again", () => {
+  const rows = transcript(userText("a"), agentText("b"), userText("c"));
+  const [, , third] = rows;
+  if (!third) throw new Error("A row is missing.");
+  const texts = () => buildStoreMessages(rows).messages.map(({ text }) => text);
+  rows.pop();
+  expect(texts()).toEqual(["a", "b"]);
+  rows.push(third);
+  expect(texts()).toEqual(["a", "b", "c"]);
+  rows.splice(1, 1);
+  expect(texts()).toEqual(["a", "c"]);
+});

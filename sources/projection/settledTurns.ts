@@ -7,7 +7,7 @@
  * processed once, the items after it each time. An item that refers to a settled one later on makes
  * everything start anew.
  */
-import { sharedLength } from "@zanvo/zoda/lib/continuedLists";
+import { sharedLength, unchangingList } from "@zanvo/zoda/lib/continuedLists";
 import { deepEqual } from "@zanvo/zoda/lib/records";
 
 /** The ties of an item that may refer to any other. */
@@ -49,8 +49,8 @@ export interface TurnProcess<Item extends object, Result, Context> {
 
 /**
  * The returned function gives for any list what one `extend` over all of it would give. It recognises
- * a transcript by its first item and the rest by identity, so items must never be changed. The same
- * items in an equal context give the same result object.
+ * a transcript by its first item and the rest by identity, so items must never be changed, though
+ * their list may be. The same items in an equal context give the same result object.
  */
 export function keepSettledTurns<Item extends object, Result, Context = undefined>(
   process: TurnProcess<Item, Result, Context>,
@@ -72,7 +72,7 @@ export function keepSettledTurns<Item extends object, Result, Context = undefine
       settleTurns(process, nothingSettled(process), items, context) ??
       nothingSettled(process);
     const result = process.extend(settled.result, items.slice(settled.count), context, false);
-    keptByFirstItem.set(first, { context, items, result, settled });
+    keptByFirstItem.set(first, { context, items: unchangingList(items), result, settled });
     return result;
   };
 }
