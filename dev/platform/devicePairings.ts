@@ -198,8 +198,8 @@ export async function offerDevicePairing(
   provideWebSocket();
   setDefaultZanvoZodaHost(hostOf(account, machine));
   const pairing = await createDevicePairing();
-  const { pairingId } = pairing;
   const payload = await buildDevicePairingOobPayload(pairing);
+  const { pairingId } = payload;
   const expiresAtMs = Number(pairing.expiresAtMs);
   const session = direct
     ? { payload, expiresAtMs, close: () => undefined }

@@ -5,6 +5,7 @@ import {
   approveDevicePairing,
   buildDevicePairingOobPayload,
   cancelDevicePairing,
+  getDevicePairing,
   resolveDevicePairingServerUrl,
 } from "./devicePairing";
 
@@ -100,6 +101,11 @@ describe("approving", () => {
   });
 });
 
+it("returns a pairing as the server sent it", async () => {
+  openAccount({ "/v3/device-pairings/pair%2F1": Response.json({ state: "claimed" }) });
+  expect(await getDevicePairing("pair/1")).toEqual({ state: "claimed" });
+});
+
 it("builds the offer with the host's server URL", async () => {
   const { fetch } = openAccount({});
   const pairing = { serverIdentity: "srv", pairingId: "pair/1", claimSecret: "secret" };
@@ -108,6 +114,9 @@ it("builds the offer with the host's server URL", async () => {
     serverUrl: "https://zanvo.test",
     protocolVersion: 3,
   });
+  await expect(buildDevicePairingOobPayload({ ...pairing, claimSecret: " " })).rejects.toThrow(
+    "The account server sent an invalid device pairing.",
+  );
   await cancelDevicePairing("pair/1");
   expect(fetch.mock.calls[0]).toMatchObject(["/v3/device-pairings/pair%2F1", { method: "DELETE" }]);
 });

@@ -2,7 +2,7 @@
  * The computer's side of device pairing: requests to its account server. They need an open account.
  */
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import { isFilledText, isRecord } from "@zanvo/zoda/lib/records";
+import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { filledText, requireValid } from "@zanvo/zoda/lib/schemas";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
@@ -15,25 +15,21 @@ import {
 import * as v from "valibot";
 import type { DevicePairingOobPayload } from "./devicePairingOffer";
 
-const INVALID_PAIRING = "The account server sent an invalid device pairing.";
+const offeredSchema = v.object({
+  serverIdentity: filledText,
+  pairingId: filledText,
+  claimSecret: filledText,
+});
 
-const pairingSchema = v.looseObject({ serverIdentity: filledText, pairingId: filledText });
-const newPairingSchema = v.looseObject({ ...pairingSchema.entries, claimSecret: filledText });
-
-/** A pairing as the account server sent it. Only the named fields are checked. */
-export type DevicePairingRecord = v.InferOutput<typeof newPairingSchema>;
+/** A pairing as the account server sent it, unchecked. */
+export type DevicePairingRecord = UnknownRecord;
 
 export async function createDevicePairing(): Promise<DevicePairingRecord> {
-  const pairing = await requestJson("/v3/device-pairings", { method: "POST" });
-  return requireValid(newPairingSchema, pairing, INVALID_PAIRING);
+  return (await requestJson("/v3/device-pairings", { method: "POST" })) as DevicePairingRecord;
 }
 
-/** The server need not repeat the claim secret. */
-export async function getDevicePairing(
-  pairingId: string,
-): Promise<v.InferOutput<typeof pairingSchema>> {
-  const pairing = await requestJson(requestPath`/v3/device-pairings/${pairingId}`);
-  return requireValid(pairingSchema, pairing, INVALID_PAIRING);
+export async function getDevicePairing(pairingId: string): Promise<DevicePairingRecord> {
+  return (await requestJson(requestPath`/v3/device-pairings/${pairingId}`)) as DevicePairingRecord;
 }
 
 export async function cancelDevicePairing(pairingId: string): Promise<void> {
@@ -85,14 +81,14 @@ export async function approveDevicePairing(
 }
 
 /** Builds the offer that this computer shares for a pairing it has created. */
-export async function buildDevicePairingOobPayload({
-  serverIdentity,
-  pairingId,
-  claimSecret,
-}: Pick<
-  DevicePairingRecord,
-  "serverIdentity" | "pairingId" | "claimSecret"
->): Promise<DevicePairingOobPayload> {
+export async function buildDevicePairingOobPayload(
+  pairing: DevicePairingRecord,
+): Promise<DevicePairingOobPayload> {
+  const { serverIdentity, pairingId, claimSecret } = requireValid(
+    offeredSchema,
+    pairing,
+    "The account server sent an invalid device pairing.",
+  );
   const serverUrl = resolveDevicePairingServerUrl(
     await getDefaultZanvoZodaHost().api.getServerUrl(),
   );

@@ -90,10 +90,14 @@ describe("a machine link", () => {
     expect(fetch).toHaveBeenCalledTimes(1);
   });
 
-  it("without an exchange key is not approved", async () => {
-    await expect(approveMachinePairing({ ...record, keyExchangePublicKey: "" })).rejects.toThrow(
-      "The machine pairing omitted its exchange key.",
-    );
+  it.each([
+    [{ keyExchangePublicKey: "" }, "The machine pairing omitted its exchange key."],
+    [{ keyExchangePublicKey: ["key"] }, "The account server sent an invalid machine pairing."],
+    [{ pairingId: undefined }, "The account server sent an invalid machine pairing."],
+  ])("is not approved with %j", async (change, sentence) => {
+    const fetch = openAccount({});
+    await expect(approveMachinePairing({ ...record, ...change })).rejects.toThrow(sentence);
+    expect(fetch).not.toHaveBeenCalled();
   });
 });
 
@@ -123,10 +127,6 @@ describe("the desktop app's own machine", () => {
   const down = { status: 500, statusText: "Internal Server Error" };
   it.each([
     [Response.json({ available: true }), "The local cell omitted its machine-pairing claim."],
-    [
-      Response.json({ available: true, pairing: { ...record, keyExchangePublicKey: ["key"] } }),
-      "The account server sent an invalid machine pairing.",
-    ],
     [Response.json({ error: "cell_down" }, down), 'cell_down: {"error":"cell_down"}'],
     [Response.json({ message: " Try later. " }, down), "Try later."],
     [new Response("down", down), "500 Internal Server Error: down"],
@@ -154,6 +154,17 @@ describe("the desktop app's own machine", () => {
     );
     expect(request).toHaveBeenCalledTimes(5);
     expect(waitForActivation.mock.calls).toEqual([[0], [1], [2], [3]]);
+  });
+
+  it("is not approved if the server describes it wrongly", async () => {
+    const approve = vi.fn(() => Response.json({}));
+    const pairing = { ...record, keyExchangePublicKey: ["key"] };
+    openAccount({
+      "/v3/local/machine-pairing/claim": () => Response.json({ available: true, pairing }),
+      "/v3/machine-pairings/p1/approve": approve,
+    });
+    await expect(ensureBundledLocalMachineEnrollment()).rejects.toThrow("invalid machine pairing.");
+    expect(approve).not.toHaveBeenCalled();
   });
 
   it("is not given the key of an account that opened during the claim", async () => {

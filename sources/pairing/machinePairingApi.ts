@@ -9,7 +9,7 @@ import {
 import { delay } from "@zanvo/zoda/lib/abort";
 import { MAX_LINK_LENGTH, ZANVO_ZODA_SCHEME } from "@zanvo/zoda/lib/appLinks";
 import { createSharedOperations } from "@zanvo/zoda/lib/concurrency";
-import { isRecord, parseJson, textOf } from "@zanvo/zoda/lib/records";
+import { isRecord, parseJson, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { filledText, requireValid } from "@zanvo/zoda/lib/schemas";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "@zanvo/zoda/server/requestPath";
@@ -20,16 +20,15 @@ import { type DevicePairingOobPayload, readOffer } from "./devicePairingOffer";
 /** The offer that a computer shows so that the user can admit it to the account. */
 export type MachinePairingPayload = DevicePairingOobPayload;
 
-const pairingSchema = v.looseObject({
+const approvableSchema = v.object({
   pairingId: filledText,
   verificationZoda: filledText,
   /** X25519, standard base64. */
-  keyExchangePublicKey: v.nullish(v.string()),
-  state: v.string(),
+  keyExchangePublicKey: v.string(),
 });
 
-/** A pairing as the account server sent it. Only the named fields are checked. */
-export type MachinePairingRecord = v.InferOutput<typeof pairingSchema>;
+/** A pairing as the account server sent it. Its approval checks what it needs. */
+export type MachinePairingRecord = UnknownRecord;
 
 export type LocalMachineEnrollmentState = "approved" | "activating" | "unavailable";
 
@@ -74,12 +73,10 @@ export async function claimMachinePairing(
   ) {
     throw new Error("The server identity does not match the machine-link payload.");
   }
-  return readPairing(
-    await requestJson(requestPath`/v3/machine-pairings/${payload.pairingId}/claim`, {
-      method: "POST",
-      body: JSON.stringify({ claimSecret: payload.claimSecret }),
-    }),
-  );
+  return (await requestJson(requestPath`/v3/machine-pairings/${payload.pairingId}/claim`, {
+    method: "POST",
+    body: JSON.stringify({ claimSecret: payload.claimSecret }),
+  })) as MachinePairingRecord;
 }
 
 /** Sends the account's content key, sealed to the machine's exchange key. */
@@ -87,8 +84,14 @@ export async function approveMachinePairing(
   pairing: MachinePairingRecord,
   remoteCapabilities: readonly string[] = [],
 ): Promise<unknown> {
-  const { pairingId, verificationZoda, keyExchangePublicKey } = pairing;
-  if (!keyExchangePublicKey) throw new Error("The machine pairing omitted its exchange key.");
+  if (!pairing.keyExchangePublicKey) {
+    throw new Error("The machine pairing omitted its exchange key.");
+  }
+  const { pairingId, verificationZoda, keyExchangePublicKey } = requireValid(
+    approvableSchema,
+    pairing,
+    "The account server sent an invalid machine pairing.",
+  );
   const { auth } = getDefaultZanvoZodaHost();
   if (!auth.sealAccountContentKey) {
     throw new Error("This client cannot authorize machine memberships.");
@@ -160,12 +163,8 @@ async function enrollLocalMachine({
   }
   // The approval seals the key of whichever account is open now.
   if (openAccountKey() !== account) throw new Error("The account changed during the enrollment.");
-  if (claim.pairing.state !== "approved") await approve(readPairing(claim.pairing));
+  if (claim.pairing.state !== "approved") await approve(claim.pairing);
   return "approved";
-}
-
-function readPairing(value: unknown): MachinePairingRecord {
-  return requireValid(pairingSchema, value, "The account server sent an invalid machine pairing.");
 }
 
 /**
