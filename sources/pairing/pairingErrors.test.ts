@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { pairingErrorMessage } from "./pairingErrors";
+import { pairingErrorMessage, shownPairingError } from "./pairingErrors";
 
 const unavailable = "This code isn’t available. Check it, or create a new code on your computer.";
 const expired = "This pairing request expired. Create a new code on your computer and try again.";
@@ -12,7 +12,6 @@ it.each([
   ["an expired pairing", new Error("Device pairing expired before it was approved."), expired],
   ["a lost connection", new TypeError("Network request failed"), unreachable],
   ["a time-out", { error: "The operation timed out" }, unreachable],
-  ["a bare code", { error: "local_pairing_unavailable" }, incomplete],
   ["another status", "HTTP 500", incomplete],
   ["a status inside a text", "The relay said HTTP/1.1 502.", incomplete],
   ["a page", "<!doctype html><p>Oops</p>", incomplete],
@@ -31,6 +30,13 @@ it.each([
   "Enter the cloud pairing code from the other device.",
 ])("passes through unchanged: %s", (sentence) => {
   expect(pairingErrorMessage(new Error(sentence))).toBe(sentence);
+});
+
+it("replaces a bare code only where it is shown", () => {
+  const refusal = { error: "local_pairing_unavailable" };
+  expect(pairingErrorMessage(refusal)).toBe("local_pairing_unavailable");
+  expect(shownPairingError(refusal)).toBe(incomplete);
+  expect(shownPairingError(new TypeError("Network request failed"))).toBe(unreachable);
 });
 
 it("unwraps nested wrappers", () => {

@@ -6,6 +6,8 @@ const UNREACHABLE = "Couldn’t connect to the pairing service. Check your conne
 const INCOMPLETE = "Couldn’t complete pairing. Try again, or create a new code on your computer.";
 
 const MAX_MESSAGE_LENGTH = 220;
+/** For example "mailbox_not_found". */
+const ERROR_CODE = /^[a-z]+(?:_[a-z]+)+$/;
 
 /** Prefixes of the pairing claim's own errors, which are more specific than the messages above. */
 const CLAIM_ERROR_PREFIXES = [
@@ -21,8 +23,8 @@ const CLAIM_ERROR_PREFIXES = [
 ];
 
 /**
- * Returns the user-facing message for a failed pairing. Accepts an error, a string or a response
- * body.
+ * Returns the message for a failed pairing. Accepts an error, a string or a response body, and passes
+ * a bare error code on: a form shows `shownPairingError`.
  */
 export function pairingErrorMessage(error: unknown): string {
   const text = unwrap(errorText(error));
@@ -47,6 +49,12 @@ export function pairingErrorMessage(error: unknown): string {
   return isReadable(text) ? text : INCOMPLETE;
 }
 
+/** Like `pairingErrorMessage`, but replaces a server's error code, which means nothing to the user. */
+export function shownPairingError(error: unknown): string {
+  const message = pairingErrorMessage(error);
+  return ERROR_CODE.test(message) ? INCOMPLETE : message;
+}
+
 /** Returns the first failure reason in a response body, or "". */
 export function failureReason(responseBody: unknown): string {
   if (!isRecord(responseBody)) return "";
@@ -69,13 +77,12 @@ function unwrap(wrapped: string): string {
   return reason ? unwrap(reason) : text;
 }
 
-/** False for markup, JSON, error codes, status codes and stack traces, which mean nothing to the user. */
+/** False for markup, JSON, status codes and stack traces, which mean nothing to the user. */
 function isReadable(text: string): boolean {
   return (
     text !== "" &&
     text.length <= MAX_MESSAGE_LENGTH &&
     !/^[{[]/.test(text) &&
-    !/^[a-z]+(?:_[a-z]+)+$/.test(text) &&
     !/<\/?(?:html|!doctype|body|pre|title)\b/i.test(text) &&
     !/\bhttp(?:\/\d(?:\.\d)?)?\s*\d{3}\b/i.test(text) &&
     !/\bstatus code\b/i.test(text) &&

@@ -151,7 +151,7 @@ export async function connectAuthV3Device(
   });
 }
 
-/** Sends a pairing request. A refusal throws an error whose message can be shown to the user. */
+/** Sends a pairing request. A refusal throws an error, which a form shows with `shownPairingError`. */
 export async function requestDevicePairing(
   fetchImpl: typeof fetch,
   pairing: DevicePairingOobPayload,

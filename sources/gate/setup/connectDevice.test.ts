@@ -83,6 +83,18 @@ describe("finding a device on Wi-Fi", () => {
     expect(device.requests).toEqual(["/v3/capabilities"]);
   });
 
+  test("shows no bare error code", async () => {
+    const { device, window } = await withBeacon();
+    device.services.unshift({
+      fetch: ({ url }) =>
+        url.endsWith("/claim")
+          ? Response.json({ error: "local_pairing_unavailable" }, { status: 502 })
+          : null,
+    });
+    await findNearbyDevice(window.session);
+    expect(window.state.error).toMatch(/^Couldn’t complete pairing\./);
+  });
+
   test("contacts no server that the link's rules refuse", async () => {
     const { device, window, payload } = await withOffer(SERVER_URL);
     const beacons = [

@@ -16,7 +16,7 @@ import {
   parseDevicePairingPayload,
 } from "@zanvo/zoda/pairing/devicePairingOffer";
 import { discoverLanPairingPayload } from "@zanvo/zoda/pairing/lanPairing";
-import { pairingErrorMessage } from "@zanvo/zoda/pairing/pairingErrors";
+import { shownPairingError } from "@zanvo/zoda/pairing/pairingErrors";
 import { devTestPairingEnabled } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
@@ -80,7 +80,7 @@ async function whileConnecting(
   try {
     await attempt(abandonment.signal);
   } catch (error) {
-    if (!abandonment.signal.aborted) store.showWithError("connecting", pairingErrorMessage(error));
+    if (!abandonment.signal.aborted) store.showWithError("connecting", shownPairingError(error));
   } finally {
     stopWatching();
     store.setNotice(null);
@@ -125,7 +125,7 @@ async function connectDevice(
   } catch (error) {
     if (abandoned.aborted && isAbortError(error)) return;
     await lockAfterFailure("device-pairing-failed");
-    store.showWithError("connecting", pairingErrorMessage(error));
+    store.showWithError("connecting", shownPairingError(error));
   }
 }
 

@@ -408,7 +408,7 @@ describe("connecting to a computer", () => {
   });
 
   test("clears an expired code, but keeps the code after any other failure", async () => {
-    const failures = ["Mailbox expired.", "HTTP 500"];
+    const failures = ["Mailbox expired.", "relay_down"];
     for (const message of failures) {
       vi.mocked(claimCloudPairingMailbox).mockRejectedValueOnce(
         new Error(`Cloud pairing failed: ${message}`),
@@ -423,6 +423,7 @@ describe("connecting to a computer", () => {
       fireEvent.click(screen.getByTestId("mobile-pairing-cloud-submit"));
     });
     expect(typed()).toBe("ABCDE23456");
+    screen.getByText(/^Couldn’t complete pairing\./);
   });
 
   test("by an invalid link shows an error", async () => {

@@ -14,7 +14,7 @@ import {
 import { pairingPayloadToDeepLink } from "@zanvo/zoda/pairing/devicePairingOffer";
 import { discoverLanPairingPayload } from "@zanvo/zoda/pairing/lanPairing";
 import { pairedProfileSecrets } from "@zanvo/zoda/pairing/pairedProfileSecrets";
-import { pairingErrorMessage } from "@zanvo/zoda/pairing/pairingErrors";
+import { shownPairingError } from "@zanvo/zoda/pairing/pairingErrors";
 import { ask } from "@zanvo/zoda/platform/alerts";
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { type ReactElement, useEffect, useEffectEvent, useState } from "react";
@@ -73,7 +73,7 @@ export function ConnectAccountForm({
     setChannel(nextChannel);
     setStatus(firstStatus);
     setVerificationCode(null);
-    start(work, pairingErrorMessage);
+    start(work, shownPairingError);
   }
 
   /** With `confirmCode` the phone opens the account only once that resolves to true. */
