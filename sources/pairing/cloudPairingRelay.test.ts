@@ -1,4 +1,5 @@
-import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
+import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { WebSocket } from "ws";
 import { createPairingRelay } from "../../dev/platform/pairingRelay";
 import { type RunningServer, type Service, serve } from "../../dev/platform/serve";
@@ -97,8 +98,19 @@ describe("an offer in a mailbox", () => {
   });
 });
 
-it.each(["", "relay", "http://relay.test"])("rejects the relay URL %j", (relayUrl) => {
-  expect(() => resolvePairingRelayUrl(relayUrl)).toThrow("Cloud pairing relay is not configured.");
+it.each(["", "relay", "http://relay.test"])(
+  "rejects the build's relay URL %j",
+  (pairingRelayUrl) => {
+    const { pairingRelayUrl: configured } = buildSettings;
+    onTestFinished(() => void Object.assign(buildSettings, { pairingRelayUrl: configured }));
+    Object.assign(buildSettings, { pairingRelayUrl });
+    expect(() => resolvePairingRelayUrl()).toThrow("Cloud pairing relay is not configured.");
+  },
+);
+
+it("takes any relay URL that a caller names", () => {
+  expect(resolvePairingRelayUrl(" http://relay.test/ ")).toBe("http://relay.test");
+  expect(() => resolvePairingRelayUrl(" ")).toThrow("Cloud pairing relay is not configured.");
 });
 
 describe("a relay session", () => {
