@@ -3,7 +3,7 @@ import { isRecord } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import * as v from "valibot";
 import { readAnswerBody } from "./capabilities";
-import { completeServerUrl, isAccountServerTransportAllowed } from "./serverUrlPolicy";
+import { isAccountServerTransportAllowed } from "./serverUrlPolicy";
 
 const MAX_LABEL_LENGTH = 120;
 
@@ -26,7 +26,7 @@ export type CreatedAccountSession = v.InferOutput<typeof createdAccountSchema>;
 export function normalizeAccountServerUrl(serverUrl: string | null | undefined): string {
   const typed = serverUrl?.trim();
   if (!typed) throw new Error("Server URL is required.");
-  const url = new URL(completeServerUrl(typed));
+  const url = new URL(typed);
   if (!isAccountServerTransportAllowed(url)) {
     throw new Error(
       "Server URL must use HTTPS (HTTP is allowed only for explicit local development).",

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { authError, discoverServerCapabilities } from "./capabilities";
-import { normalizeServerUrl } from "./serverUrlPolicy";
+import { completeServerUrl, normalizeServerUrl } from "./serverUrlPolicy";
 
 const SERVER = "http://127.0.0.1:13040";
 
@@ -14,10 +14,17 @@ test.each([
   [" http://[::1]:9/base/// ", "http://[::1]:9/base"],
   ["http://127.1", "http://127.1"],
   ["https://any.example:8443", "https://any.example:8443"],
-  ["any.example:8443/", "https://any.example:8443"],
-  ["localhost:13040", "http://localhost:13040"],
 ])("the server URL %j is read as %j", (typed, normalized) => {
   expect(normalizeServerUrl(typed)).toBe(normalized);
+});
+
+test.each([
+  [" any.example:8443/ ", "https://any.example:8443/"],
+  ["localhost:13040", "http://localhost:13040"],
+  ["HTTP://LOCALHOST", "HTTP://LOCALHOST"],
+  [" ", ""],
+])("the typed address %j is completed to %j", (typed, completed) => {
+  expect(completeServerUrl(typed)).toBe(completed);
 });
 
 test.each([
@@ -28,12 +35,13 @@ test.each([
   "http://127.0.0.1@any.example",
   "ws://127.0.0.1",
   "file:///etc",
+  "localhost:13040",
 ])("the server URL %j is rejected", (serverUrl) => {
   expect(() => normalizeServerUrl(serverUrl)).toThrow("Remote account servers must use HTTPS.");
 });
 
 test("a text that is no address is answered in words", () => {
-  expect(() => normalizeServerUrl("my server")).toThrow("“my server” is not a server address.");
+  expect(() => completeServerUrl("my server")).toThrow("“my server” is not a server address.");
 });
 
 test("a capability document keeps its valid fields and drops the rest", async () => {

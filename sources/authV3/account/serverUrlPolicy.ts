@@ -8,8 +8,14 @@ export function isAccountServerTransportAllowed(url: URL): boolean {
   return url.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname.toLowerCase());
 }
 
-/** Completes an address that was typed without "https://". A server on this device has no certificate. */
-export function completeServerUrl(typed: string): string {
+/**
+ * Every form in which people type an address calls this first, because they leave out "https://". A
+ * server on this device has no certificate.
+ */
+export function completeServerUrl(address: string): string {
+  const typed = address.trim();
+  // The account client says that an address is required.
+  if (!typed) return typed;
   const hasScheme = /^[a-z][a-z\d+.-]*:\/\//i.test(typed);
   const url = hasScheme ? typed : `https://${typed}`;
   if (!URL.canParse(url)) {
@@ -29,7 +35,7 @@ export function normalizeServerUrl(
 ): string {
   const typed = serverUrl?.trim();
   if (!typed) throw new Error(`${name} is required.`);
-  const normalized = withoutTrailingSlashes(completeServerUrl(typed));
+  const normalized = withoutTrailingSlashes(typed);
   if (!isAccountServerTransportAllowed(new URL(normalized))) {
     throw new Error("Remote account servers must use HTTPS.");
   }

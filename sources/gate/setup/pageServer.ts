@@ -6,6 +6,7 @@ import { accountFetch } from "@zanvo/zoda/authV3/account/accountHttpTransport";
 import { normalizeAccountServerUrl } from "@zanvo/zoda/authV3/account/browserAccountRequests";
 import { discoverAuthV3Capabilities } from "@zanvo/zoda/authV3/account/capabilityDiscovery";
 import { limitRequests } from "@zanvo/zoda/authV3/account/requestLimit";
+import { completeServerUrl } from "@zanvo/zoda/authV3/account/serverUrlPolicy";
 import { RELAY_SESSION_URL } from "@zanvo/zoda/pairing/pairingRelayAddress";
 import { displayServerUrl } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
@@ -13,7 +14,7 @@ import { profileMatchesServer } from "../initialProfileRoute";
 
 /** The page's own address, for a typed one that leads to the same server. Throws for another server. */
 export async function pageServerUrl(session: GateSession, typed: string): Promise<string> {
-  const serverUrl = normalizeAccountServerUrl(typed);
+  const serverUrl = normalizeAccountServerUrl(completeServerUrl(typed));
   if (!profileMatchesServer({ serverUrl }, session.expectedServerUrl)) {
     const serverIdentity = await fetchIdentity(serverUrl);
     await assertPageServer(session, { serverUrl, serverIdentity });

@@ -86,6 +86,7 @@ describe("creating an account", () => {
     [PHONE_TARGET, "direct"],
     [`${PHONE_TARGET}/`, "direct"],
     ["https://zanvo.example", "webrtc"],
+    ["zanvo.example", "webrtc"],
   ])(
     "on %s stores it after showing the recovery key, with the %s transport",
     async (serverUrl, transport) => {
@@ -172,7 +173,7 @@ describe("recovering an account", () => {
   });
 
   test("from another server uses the automatic transport", async () => {
-    await recover("https://zanvo.example");
+    await recover("zanvo.example");
     expect((await unlockedProfile()).header.transportPreference).toBe("auto");
   });
 

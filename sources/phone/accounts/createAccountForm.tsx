@@ -11,6 +11,7 @@ import {
   readConfiguredStandaloneServerUrl,
 } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
 import { isServerUnavailableError } from "@zanvo/zoda/authV3/account/serverUnavailable";
+import { completeServerUrl } from "@zanvo/zoda/authV3/account/serverUrlPolicy";
 import {
   isOnPhoneTargetProfile,
   ON_PHONE_ACCOUNT_CREATE_RETRY_MESSAGE,
@@ -64,7 +65,7 @@ export function CreateAccountForm({
       const account = await createNativeAuthV3Account({
         ...(isOnPhone
           ? onPhoneAccountTargetConfig()
-          : { serverUrl, transportPreference: "webrtc" }),
+          : { serverUrl: completeServerUrl(serverUrl), transportPreference: "webrtc" }),
         accountName: accountName.trim() || offeredName,
         protection,
         pin: chosenPin,

@@ -3,6 +3,7 @@ import { AuthV3SetupSurface, SetupError } from "@zanvo/zoda/accountScreens/setup
 import { useStepBack } from "@zanvo/zoda/accountScreens/useStepBack";
 import { recoverNativeAuthV3Account } from "@zanvo/zoda/authV3/account/nativeAccount";
 import { readConfiguredStandaloneServerUrl } from "@zanvo/zoda/authV3/account/serverConnectionDefaults";
+import { completeServerUrl } from "@zanvo/zoda/authV3/account/serverUrlPolicy";
 import { isOnPhoneTargetProfile } from "@zanvo/zoda/authV3/nativeTargetStartup";
 import type { AccountProfileHeader } from "@zanvo/zoda/authV3/vault/profileRecords";
 import { plainErrorMessage } from "@zanvo/zoda/mobileUi/plainErrorMessage";
@@ -34,7 +35,7 @@ export function RecoverAccountForm({
   function recover(): void {
     start(async (isCurrent) => {
       const { profile } = await recoverNativeAuthV3Account({
-        serverUrl,
+        serverUrl: completeServerUrl(serverUrl),
         accountName,
         recoveryKey,
         protection: "device",
