@@ -200,12 +200,12 @@ test("boxed records decrypt only with their own seed", async () => {
 test("the cache evicts the least recently used entry", () => {
   const cache = new EncryptionCache();
   for (let index = 0; index < 1000; index += 1) {
-    cache.setCachedMessage("b", `${index}`, message(`${index}`, null));
+    cache.setCachedMessage(`${index}`, message(`${index}`, null));
   }
-  cache.getCachedMessage("b", "0");
-  cache.setCachedMessage("b", "1000", message("1000", null));
-  expect(cache.getCachedMessage("b", "0")).not.toBeNull();
-  expect(cache.getCachedMessage("b", "1")).toBeNull();
+  cache.getCachedMessage("0");
+  cache.setCachedMessage("1000", message("1000", null));
+  expect(cache.getCachedMessage("0")).not.toBeNull();
+  expect(cache.getCachedMessage("1")).toBeNull();
 
   cache.setCachedMetadata("a", 1, {});
   cache.setCachedAgentState("a", 1, {});

@@ -26,16 +26,18 @@ export class EncryptionCache {
     this.metadata.set(entryKey(sessionId, version), value);
   }
 
-  getCachedMessage(sessionId: string, messageId: string): DecryptedSessionMessage | null {
-    return this.messages.get(entryKey(sessionId, messageId));
+  /** `SessionEncryption` passes ids that also name the session and its key. */
+  getCachedMessage(messageId: string): DecryptedSessionMessage | null {
+    return this.messages.get(messageId);
   }
 
-  setCachedMessage(sessionId: string, messageId: string, value: DecryptedSessionMessage): void {
-    this.messages.set(entryKey(sessionId, messageId), value);
+  setCachedMessage(messageId: string, value: DecryptedSessionMessage): void {
+    this.messages.set(messageId, value);
   }
 
+  /** Cached messages stay. */
   clearSessionCache(sessionId: string): void {
-    for (const values of [this.agentStates, this.metadata, this.messages]) {
+    for (const values of [this.agentStates, this.metadata]) {
       values.deleteWithPrefix(entryKey(sessionId, ""));
     }
   }
@@ -56,8 +58,8 @@ export class EncryptionCache {
  * The server chooses all ids. The quoting keeps an id with a colon from meaning another session's
  * entry.
  */
-function entryKey(sessionId: string, entry: string | number): string {
-  return `${JSON.stringify(sessionId)}:${entry}`;
+function entryKey(sessionId: string, version: number | ""): string {
+  return `${JSON.stringify(sessionId)}:${version}`;
 }
 
 /**

@@ -1,6 +1,6 @@
 import { concatBytes } from "@zanvo/zoda/lib/bytes";
 import { parseJson } from "@zanvo/zoda/lib/records";
-import { exchangeKeyPairFromSeed, type KeyPair } from "@zanvo/zoda/platform/crypto";
+import { exchangeKeyPairFromSeed, type KeyPair, sha256Sync } from "@zanvo/zoda/platform/crypto";
 import { type AesGcmKey, openAesGcmKey } from "@zanvo/zoda/platform/crypto/aesGcm";
 import { decryptBox, encryptBox } from "./anonymousBox";
 import { decodeUTF8, encodeBase64, encodeUTF8 } from "./codecs";
@@ -8,6 +8,8 @@ import { shareThread } from "./sharedThread";
 
 /** Encrypts and decrypts JSON records, preserving their order. */
 export interface RecordEncryptor {
+  /** Tells the key from others without revealing it, so that no message is cached across keys. */
+  readonly keyId?: string;
   encrypt(records: readonly object[]): Promise<Uint8Array[]>;
   /** A record that cannot be decrypted yields null. */
   decrypt(sealed: readonly Uint8Array[]): Promise<unknown[]>;
@@ -21,9 +23,11 @@ const RECORD_VERSION = Uint8Array.of(0);
  * transcript shares that with touches and timers.
  */
 export class AES256Encryption implements RecordEncryptor {
+  readonly keyId: string;
   private readonly key: Promise<AesGcmKey>;
 
   constructor(dataKey: Uint8Array) {
+    this.keyId = encodeBase64(sha256Sync(dataKey));
     this.key = openAesGcmKey(encodeBase64(dataKey));
     // An invalid key is reported by the first call that needs it.
     this.key.catch(() => undefined);

@@ -6,11 +6,19 @@ import type { DecryptedSessionMessage, EncryptedSessionMessage } from "./session
 
 /** Encrypts and decrypts the records of one session. Ciphertexts are standard base64. */
 export class SessionEncryption {
+  /**
+   * Begins the cache ids of this session's messages. The server chooses all ids: it can repeat a
+   * message's id in another session, and give a deleted session's id to a new one.
+   */
+  private readonly messageScope: string;
+
   constructor(
     readonly sessionId: string,
     private readonly encryptor: RecordEncryptor,
     private readonly cache: EncryptionCache,
-  ) {}
+  ) {
+    this.messageScope = JSON.stringify([sessionId, encryptor.keyId]);
+  }
 
   /** Returns one result per row, in the same order. */
   async decryptMessages(
@@ -20,7 +28,7 @@ export class SessionEncryption {
     const sealed: { index: number; row: EncryptedSessionMessage; bytes: Uint8Array }[] = [];
     for (const [index, row] of rows.entries()) {
       if (!row) continue;
-      const cached = this.cache.getCachedMessage(this.sessionId, row.id);
+      const cached = this.cache.getCachedMessage(this.messageScope + row.id);
       const bytes = cached ? null : sealedRecord(row.content);
       if (bytes) sealed.push({ index, row, bytes });
       else messages[index] = cached ?? this.cacheMessage(row, null);
@@ -105,7 +113,7 @@ export class SessionEncryption {
   private cacheMessage(row: EncryptedSessionMessage, content: unknown): DecryptedSessionMessage {
     const { id, seq, localId = null, createdAt } = row;
     const message = { id, seq, localId, content, createdAt };
-    this.cache.setCachedMessage(this.sessionId, id, message);
+    this.cache.setCachedMessage(this.messageScope + id, message);
     return message;
   }
 }
