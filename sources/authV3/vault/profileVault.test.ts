@@ -256,6 +256,10 @@ test("an error never quotes the secrets that could not be parsed", async () => {
 
 test("a profile missing from a lost index reappears when its account is added again", async () => {
   await vault.createProfile(device);
+  const set = vi.spyOn(storage, "set");
+  await expect(vault.createProfile(device)).rejects.toThrow("already saved on this client.");
+  expect(set).not.toHaveBeenCalled();
+
   items.set(INDEX, "{");
   expect(await vault.listProfiles()).toEqual([]);
   await expect(vault.createProfile(behindPin)).rejects.toThrow(

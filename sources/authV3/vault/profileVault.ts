@@ -363,12 +363,17 @@ export class AccountProfileVault {
   }
 
   private addToIndex(profileId: string): Promise<void> {
-    return this.changeIndex((profileIds) => [...new Set([...profileIds, profileId])]);
+    return this.changeIndex((profileIds) =>
+      profileIds.includes(profileId) ? profileIds : [...profileIds, profileId],
+    );
   }
 
+  /** Writes nothing if `change` returns the list that it was given. */
   private changeIndex(change: (profileIds: string[]) => string[]): Promise<void> {
     return this.enqueue(INDEX_ITEM, async () => {
-      await this.storage.set(INDEX_ITEM, JSON.stringify(change(await this.readIndex())));
+      const profileIds = await this.readIndex();
+      const changed = change(profileIds);
+      if (changed !== profileIds) await this.storage.set(INDEX_ITEM, JSON.stringify(changed));
     });
   }
 }
