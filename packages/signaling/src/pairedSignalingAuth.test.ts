@@ -11,6 +11,7 @@ const relay = { urls: ["turn:relay.test"], username: "user", credential: "secret
 
 it("decodes unpadded base64url and rejects an invalid length", () => {
   expect(decodeBase64Url("__-_AA")).toEqual(new Uint8Array([255, 255, 191, 0]));
+  expect(decodeBase64Url("__-_AB")).toEqual(new Uint8Array([255, 255, 191, 0]));
   expect(() => decodeBase64Url("AAAAA")).toThrow("invalid base64url length");
   expect(() => decodeBase64Url("A*AA")).toThrow();
 });
