@@ -4,7 +4,7 @@ import {
   type ControlInvalidationEvent,
   subscribeControlInvalidations,
 } from "./controlInvalidation";
-import { InfiniteJitterRetryPolicy, initialRetryDelayMs } from "./hubRetry";
+import { HubRetryPolicy, InfiniteJitterRetryPolicy, initialRetryDelayMs } from "./hubRetry";
 
 const EVERY_TOPIC = [
   "checkpoints",
@@ -76,7 +76,7 @@ test("retry delays grow up to a limit, and retries never stop", () => {
   const policy = new InfiniteJitterRetryPolicy();
   const wait = (previousRetryCount: number) =>
     policy.nextRetryDelayInMilliseconds({ previousRetryCount });
-  expect(wait(0)).toBe(0);
+  expect([wait(0), wait(0)]).toEqual([0, 0]);
   expect(wait(1)).toBeGreaterThanOrEqual(375);
   expect(wait(1)).toBeLessThan(625);
   expect(wait(1000)).toBeGreaterThanOrEqual(7500);
@@ -86,7 +86,7 @@ test("retry delays grow up to a limit, and retries never stop", () => {
 test("connections that are lost at once are restored ever more slowly, until one holds", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const policy = new InfiniteJitterRetryPolicy();
+  const policy = new HubRetryPolicy();
   const waits = Array.from({ length: 8 }, () => {
     const wait = policy.nextRetryDelayInMilliseconds({ previousRetryCount: 0 });
     vi.advanceTimersByTime(wait + 5);

@@ -19,7 +19,7 @@ import {
   isControlRealtimeConnected,
   subscribeControlInvalidations,
 } from "./controlInvalidation";
-import { InfiniteJitterRetryPolicy } from "./hubRetry";
+import { HubRetryPolicy } from "./hubRetry";
 import {
   subscribeRecorderControlEvents,
   subscribeRecorderControlReady,
@@ -271,9 +271,7 @@ test("it reconnects when the hub closes while the first events are being fetched
 });
 
 test("a hub that closes its connections for good is asked no sooner than after a broken one", async () => {
-  vi.spyOn(InfiniteJitterRetryPolicy.prototype, "nextRetryDelayInMilliseconds").mockReturnValue(
-    9000,
-  );
+  vi.spyOn(HubRetryPolicy.prototype, "nextRetryDelayInMilliseconds").mockReturnValue(9000);
   const startConnection = vi.spyOn(HubConnection.prototype, "start");
   transport.start();
   await connected();

@@ -30,7 +30,7 @@ import {
 } from "./controlInvalidation";
 import { createHandlerSet } from "./handlerSet";
 import { fetchEvents, fetchHubToken, serverUrlOf } from "./hubRequests";
-import { InfiniteJitterRetryPolicy, initialRetryDelayMs } from "./hubRetry";
+import { HubRetryPolicy, initialRetryDelayMs } from "./hubRetry";
 import { createRealtimeSession } from "./realtimeSession";
 import { applyRecorderControlEvent, notifyRecorderControlReady } from "./recorderControlEvents";
 import type {
@@ -86,7 +86,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   private hasConnected = false;
   private endFirstAttempt = (): void => undefined;
   private tookDisconnectedInitialSnapshot = false;
-  private readonly reconnects = new InfiniteJitterRetryPolicy();
+  private readonly reconnects = new HubRetryPolicy();
   private retryTimer: ReturnType<typeof setTimeout> | null = null;
   private initialRetryAttempt = 0;
 

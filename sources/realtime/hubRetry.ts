@@ -5,25 +5,37 @@ export function initialRetryDelayMs(attempt: number, random: () => number = Math
   return backOffMs(attempt, { first: 1000, longest: 30_000 }, random);
 }
 
+/** The delays between attempts to restore a lost connection. It never gives up. */
+export class InfiniteJitterRetryPolicy implements IRetryPolicy {
+  nextRetryDelayInMilliseconds({ previousRetryCount }: { previousRetryCount: number }): number {
+    if (previousRetryCount === 0) return 0;
+    return backOffMs(previousRetryCount - 1, { first: 500, longest: 10_000 }, Math.random);
+  }
+}
+
 /** A connection that is lost again within this time counts as one more failed attempt. */
 const SHORT_CONNECTION_MS = 10_000;
 
-/** The delays between attempts to restore a lost connection. It never gives up. */
-export class InfiniteJitterRetryPolicy implements IRetryPolicy {
+/**
+ * SignalR counts from 0 after every handshake. Behind a proxy that lets the handshake through and then
+ * cuts the connection, that alone would reconnect, and refetch everything, without a pause.
+ */
+export class HubRetryPolicy extends InfiniteJitterRetryPolicy {
   private retriedAt = Number.NEGATIVE_INFINITY;
   private shortConnections = 0;
 
-  /**
-   * SignalR counts from 0 after every handshake. Behind a proxy that lets the handshake through and then
-   * cuts the connection, that alone would reconnect, and refetch everything, without a pause.
-   */
-  nextRetryDelayInMilliseconds({ previousRetryCount }: { previousRetryCount: number }): number {
+  override nextRetryDelayInMilliseconds({
+    previousRetryCount,
+  }: {
+    previousRetryCount: number;
+  }): number {
     if (previousRetryCount === 0) {
       const isShort = Date.now() - this.retriedAt < SHORT_CONNECTION_MS;
       this.shortConnections = isShort ? this.shortConnections + 1 : 0;
     }
-    const retries = previousRetryCount + this.shortConnections;
-    const delay = retries && backOffMs(retries - 1, { first: 500, longest: 10_000 }, Math.random);
+    const delay = super.nextRetryDelayInMilliseconds({
+      previousRetryCount: previousRetryCount + this.shortConnections,
+    });
     this.retriedAt = Date.now() + delay;
     return delay;
   }
