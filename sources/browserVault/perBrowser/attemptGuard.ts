@@ -39,6 +39,11 @@ export function assertAttemptAllowed({ failedAttempts, blockedUntil }: BrowserPr
   assertNotBlocked(blockedUntil, MAX_BLOCK_MS);
 }
 
+/** For an attempt that does not count: only the list of profiles, newest first, reflects it. */
+export function headerAfterUse(header: BrowserProfileHeader): BrowserProfileHeader {
+  return { ...header, updatedAt: Date.now() };
+}
+
 /** The third failure blocks for 2 seconds, and each further one doubles that. */
 export function headerAfterFailure(header: BrowserProfileHeader): BrowserProfileHeader {
   const now = Date.now();

@@ -182,14 +182,17 @@ test("the right PIN is not enough without this browser's pepper, and no export s
 });
 
 test("cancelled passkey prompts close no account, nor do those that were counted once", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
   installPasskeys();
-  await vault.createProfile(newProfile("ada", { protection: "passkey" }));
+  const created = await vault.createProfile(newProfile("ada", { protection: "passkey" }));
+  vi.setSystemTime(Date.now() + 1000);
   installPasskeys(() => Promise.reject(new DOMException("Dismissed.", "NotAllowedError")));
   for (let prompt = 0; prompt < 4; prompt += 1) {
     await expect(vault.unlock(ID)).rejects.toThrow("Dismissed.");
   }
   const record = await readRecord();
-  expect(record.header).toMatchObject({ failedAttempts: 0, blockedUntil: null });
+  // The profile counts as used, which the list of profiles shows.
+  expect(record.header).toEqual({ ...created.header, updatedAt: Date.now() });
 
   const header = { ...record.header, failedAttempts: 10, blockedUntil: Date.now() + 256_000 };
   const guardKey = await vaultDatabase.request<CryptoKey>("keys", "readonly", (store) =>

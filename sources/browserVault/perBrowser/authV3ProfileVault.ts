@@ -35,6 +35,7 @@ import {
   assertAttemptAllowed,
   countsAttempts,
   headerAfterFailure,
+  headerAfterUse,
   MAX_FAILED_ATTEMPTS,
   signAttemptState,
   verifyAttemptGuard,
@@ -116,8 +117,12 @@ export class AuthV3ProfileVault implements BrowserProfileVault {
         await writeActiveProfileId(profileId);
         return { header, secrets };
       } catch (error) {
-        if (!isCounted || error instanceof PinHashingError) throw error;
-        const header = await recordAttempt(profileId, record, headerAfterFailure);
+        if (error instanceof PinHashingError) throw error;
+        const header = await recordAttempt(
+          profileId,
+          record,
+          isCounted ? headerAfterFailure : headerAfterUse,
+        );
         throw record.protector.kind === "pin" ? withAttemptsLeft(error, header) : error;
       }
     });
