@@ -15,14 +15,6 @@ export const PROFILE_NOT_FOUND = "Account profile was not found.";
 export const PROFILE_ALREADY_SAVED =
   "This account is already saved on this client. Choose its existing profile instead; pairing again did not change it.";
 
-export const SECRET_NAMES = [
-  "signingSeed",
-  "signingPublicKey",
-  "keyExchangePrivateKey",
-  "accountContentKey",
-  "cacheEncryptionKey",
-] as const;
-
 export const headerSchema = v.looseObject({
   profileId: filledText,
   serverIdentity: v.string(),

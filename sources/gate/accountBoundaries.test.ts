@@ -98,6 +98,24 @@ test("a full disk in one window leaves the account open that another window show
   expect([window.state.view, await workerState(window)]).toEqual(["ready", "ready"]);
 });
 
+test("a profile without the account's key leaves the account open that another window shows", async () => {
+  const { device, window } = await withAda();
+  const other = await device.openWindow();
+  const { header, secrets } = await device.vault.unlock(window.profile("Ada").profileId);
+  const { accountContentKey: _, ...others } = secrets;
+  await device.vault.replaceProfile({
+    ...header,
+    secrets: others as typeof secrets,
+    recoveryConfirmationHash: newProfile("ada").recoveryConfirmationHash,
+  });
+  await unlockAda(other);
+  expect(other.state).toMatchObject({
+    view: "locked",
+    error: "Profile secret 'accountContentKey' is missing.",
+  });
+  expect([window.state.view, await workerState(window)]).toEqual(["ready", "ready"]);
+});
+
 test("a setup that fails in one window leaves the account open that another window shows", async () => {
   const { device, window } = await withAda(PIN);
   const other = await device.openWindow();

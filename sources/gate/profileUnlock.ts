@@ -47,6 +47,11 @@ export function materialFromProfile({
 }: UnlockedBrowserProfile): UnlockedAccountMaterial {
   const { profileId, serverUrl, serverIdentity, accountId, accountName, protection } = header;
   const { signingSeed, signingPublicKey, accountContentKey } = secrets;
+  const keys = { signingSeed, signingPublicKey, accountContentKey };
+  // A profile opens with whatever secrets were stored in it.
+  for (const [name, key] of Object.entries(keys)) {
+    if (!key) throw new Error(`Profile secret '${name}' is missing.`);
+  }
   return {
     profileId,
     serverUrl,
@@ -54,9 +59,7 @@ export function materialFromProfile({
     accountId,
     accountName,
     protection,
-    signingSeed,
-    signingPublicKey,
-    accountContentKey,
+    ...keys,
   };
 }
 
@@ -73,10 +76,12 @@ export async function unlockProfile(
   store.setNotice(null);
   store.setUnlockTrace(null);
 
-  let unlocked: UnlockedBrowserProfile | undefined;
+  let material: UnlockedAccountMaterial | undefined;
   async function attempt(): Promise<void> {
-    unlocked ??= await vault.unlock(profile.profileId, pin);
-    const material = { ...materialFromProfile(unlocked), serverUrl: profile.serverUrl };
+    material ??= {
+      ...materialFromProfile(await vault.unlock(profile.profileId, pin)),
+      serverUrl: profile.serverUrl,
+    };
     const opened = await session.openReadyRuntime(await unlockWorker(session, material), material);
     if (opened && !session.options().followDeviceActiveProfile) {
       announceDeviceActiveProfile(profile.profileId);
@@ -86,14 +91,14 @@ export async function unlockProfile(
   try {
     await attempt().catch(async (failure: unknown) => {
       // A refused PIN never reaches the worker, which may hold an account that another window shows.
-      if (unlocked) await session.lockQuietly("unlock-failed");
+      if (material) await session.lockQuietly("unlock-failed");
       await retryIfCurable(session, failure, attempt);
     });
     session.orphanedProfileIds.delete(profile.profileId);
   } catch (failure) {
     if (session.cancelled) return;
     if (messageOf(failure) === PROFILE_NOT_FOUND) return showAccountsAnew(session, failure);
-    if (unlocked && !isServerUnreachedError(failure)) forgetOnboardingComplete();
+    if (material && !isServerUnreachedError(failure)) forgetOnboardingComplete();
     showUnlockFailure(session, profile, failure);
   }
 }

@@ -1,5 +1,6 @@
 import { cryptoReady } from "@zanvo/zoda/platform/crypto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BrowserProfileSecrets } from "../profileTypes";
 import { clearVaultDatabase, newProfile, vaultDatabase } from "../testing/testProfiles";
 import { signAttemptState } from "./attemptGuard";
 import { AuthV3ProfileVault } from "./authV3ProfileVault";
@@ -52,6 +53,12 @@ test("keeps secrets encrypted, under keys that cannot be exported", async () => 
     store.getAll(),
   );
   expect(keys.map(({ extractable }) => extractable)).toEqual([false, false]);
+});
+
+test("a profile opens with the secrets that it has", async () => {
+  const { cacheEncryptionKey: _, ...secrets } = newProfile("ada").secrets;
+  await vault.createProfile(newProfile("ada", { secrets: secrets as BrowserProfileSecrets }));
+  expect((await vault.unlock(ID)).secrets).toEqual(secrets);
 });
 
 test("refuses common PINs and tokens, and derives from the PIN as typed", async () => {

@@ -1,12 +1,16 @@
 /** A profile as the browser's database holds it, and the rules for what may go into one. */
 import { isPin } from "@zanvo/zoda/authV3/vault/pinRule";
 import { PROFILE_RECORD_FORMAT } from "@zanvo/zoda/authV3/vault/profileRecords";
-import { asRecord, isFilledText } from "@zanvo/zoda/lib/records";
+import { asRecord, isFilledText, isRecord } from "@zanvo/zoda/lib/records";
 import { filledText } from "@zanvo/zoda/lib/schemas";
 import { normalizePairedMachineIdentity } from "@zanvo/zoda/pairing/pairingIdentity";
 import * as v from "valibot";
-import { encryptedBytesSchema, type SealedSecrets } from "../profileEncryption";
-import { headerSchema, SECRET_NAMES } from "../profileRules";
+import {
+  encryptedBytesSchema,
+  ProfileDecryptionError,
+  type SealedSecrets,
+} from "../profileEncryption";
+import { headerSchema } from "../profileRules";
 import type { BrowserProfileHeader, BrowserProfileSecrets } from "../profileTypes";
 
 const COMMON_PINS = new Set(
@@ -74,10 +78,11 @@ export function validateNewPin(pin: string | null | undefined): string {
   return typed;
 }
 
+/** Judges only the secrets that are there: whoever needs one checks that it is. */
 export function validateSecrets(secrets: unknown): asserts secrets is BrowserProfileSecrets {
-  const { pairedMachine, ...entries } = asRecord(secrets);
-  const names = [...Object.keys(entries), ...SECRET_NAMES];
-  const missing = names.find((name) => !isFilledText(entries[name]));
+  if (!isRecord(secrets)) throw new ProfileDecryptionError();
+  const { pairedMachine, ...entries } = secrets;
+  const missing = Object.keys(entries).find((name) => !isFilledText(entries[name]));
   if (missing !== undefined) throw new Error(`Profile secret '${missing}' is missing.`);
   if (pairedMachine !== undefined && !normalizePairedMachineIdentity(pairedMachine)) {
     throw new Error("Profile paired-machine identity is invalid.");

@@ -10,7 +10,7 @@ import {
   PIN_SALT_BYTES,
   sealSecrets,
 } from "../profileEncryption";
-import { isRecoveryConfirmationHash, newProfileHeader, SECRET_NAMES } from "../profileRules";
+import { isRecoveryConfirmationHash, newProfileHeader } from "../profileRules";
 import type {
   AccountKey,
   BrowserProfileSecrets,
@@ -18,6 +18,14 @@ import type {
   NewBrowserProfile,
 } from "../profileTypes";
 import type { SharedDeviceVaultEntry } from "./vaultDocument";
+
+const SECRET_NAMES = [
+  "signingSeed",
+  "signingPublicKey",
+  "keyExchangePrivateKey",
+  "accountContentKey",
+  "cacheEncryptionKey",
+] as const;
 
 export function sharedProfileId({ serverIdentity, accountId }: AccountKey): string {
   return `v3:${serverIdentity}:${accountId}`;
