@@ -4,14 +4,17 @@ import { FORBIDDEN_ERROR_FIELDS } from "../contract/typedErrors";
 import { isContainer } from "../jsonValues";
 import { type Findings, finding } from "./diagnostics";
 
-/** A token must begin a word: "task-list" and "risk-free" contain "sk-" but are no keys. */
-const TOKEN =
-  /(?:^|[^a-z0-9])(?:github_pat_\w|(?:gh[po]_|sk_live_|sk-)[a-z0-9]|xox[baprs]-[a-z0-9-]|bearer\s+[\w.-])/i;
+const TOKEN = /github_pat_\w|(?:gh[po]|sk_live)_[a-z0-9]|xox[baprs]-[a-z0-9-]/i;
+/** These must begin a word: "task-list" and "risk-free" contain "sk-" but are no keys. */
+const TOKEN_AS_WORD = /(?:^|[^a-z0-9])(?:sk-[a-z0-9]|bearer\s+[\w.-])/i;
 const PRIVATE_KEY_MARKER = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY/i;
 const SECRET_WORD = /secret|token|password|authorization|cookie|credential|apikey|privatekey/i;
 
 export function looksLikeSecret(value: unknown): boolean {
-  return typeof value === "string" && (TOKEN.test(value) || PRIVATE_KEY_MARKER.test(value));
+  return (
+    typeof value === "string" &&
+    [TOKEN, TOKEN_AS_WORD, PRIVATE_KEY_MARKER].some((pattern) => pattern.test(value))
+  );
 }
 
 export function looksLikeSecretName(name: string): boolean {
