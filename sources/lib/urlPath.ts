@@ -26,6 +26,12 @@ export function verbatimPathSegment(value: string): string {
   return value;
 }
 
+/** An action that the server needs unencoded: words with "/" between them. */
+export function actionPath(action: string): string {
+  if (!/^[\w-]+(?:\/[\w-]+)*$/.test(action)) throw new Error("The request path is invalid.");
+  return action;
+}
+
 /** Strips trailing slashes, so that a path can be appended. */
 export function withoutTrailingSlashes(address: string): string {
   // A regular expression would take quadratic time on a long run of inner slashes.

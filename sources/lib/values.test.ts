@@ -12,7 +12,7 @@ import {
 } from "./bytes";
 import { isBoundedText, lookUp, textOf } from "./records";
 import { formatDate, parseIsoTime, timestampOr, toIsoTime } from "./time";
-import { pathSegment, verbatimPathSegment, withoutTrailingSlashes } from "./urlPath";
+import { actionPath, pathSegment, verbatimPathSegment, withoutTrailingSlashes } from "./urlPath";
 
 test("base64 matches the platform's encoding at every length", () => {
   for (let length = 0; length < 12; length += 1) {
@@ -77,6 +77,15 @@ test("an id cannot escape its segment of a request path", () => {
   for (const id of [".", ".."]) expect(() => pathSegment(id)).toThrow("path");
   for (const id of [".", "..", "%2e%2E", ".%2e", "a/b", "a\\b", "a?b", "a#b", ".\t.", ".. "]) {
     expect(() => verbatimPathSegment(id)).toThrow("path");
+  }
+});
+
+test("an action may hold several words, but cannot climb or end the path", () => {
+  for (const action of ["set-default", "Retry_2", "targets/v2/run"]) {
+    expect(actionPath(action)).toBe(action);
+  }
+  for (const action of ["", "..", "../kv", "a//b", "/a", "a/", "a%2fb", "a?b", "a\n"]) {
+    expect(() => actionPath(action)).toThrow("path");
   }
 });
 

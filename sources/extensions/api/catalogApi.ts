@@ -1,4 +1,5 @@
 /** The catalog, its sources, and the lifecycle and deployment of an extension. */
+import { actionPath } from "@zanvo/zoda/lib/urlPath";
 import {
   extensionCatalogPath,
   extensionPath,
@@ -8,9 +9,6 @@ import { requestPath } from "@zanvo/zoda/server/requestPath";
 import { extensionApiJson, sendJson } from "./extensionRequest";
 
 const SOURCES = "/v1/extensions/sources";
-
-/** The action goes into the path unencoded, so it may hold nothing but lower-case words. */
-const ACTION = /^[a-z]+(?:[-/][a-z]+)*$/;
 
 export function fetchPlatformExtensionCatalog(): Promise<unknown> {
   return extensionApiJson(extensionCatalogPath());
@@ -48,8 +46,7 @@ export async function postPlatformExtensionAction(
   action: string,
   body?: object,
 ): Promise<unknown> {
-  if (!ACTION.test(action)) throw new Error("The request path is invalid.");
-  return sendJson("POST", `${extensionPath(extensionId)}/${action}`, body);
+  return sendJson("POST", `${extensionPath(extensionId)}/${actionPath(action)}`, body);
 }
 
 export function previewPlatformExtensionInstall(extensionId: string): Promise<unknown> {

@@ -1,5 +1,6 @@
 /** Lists, chooses, creates and changes the places where sessions run. */
 import { asArray, asRecord, isOneOf, nullableString, trimmedOrNull } from "@zanvo/zoda/lib/records";
+import { actionPath } from "@zanvo/zoda/lib/urlPath";
 import type { ExecutionEnvironment } from "@zanvo/zoda/records/executionEnvironment";
 import { executionEnvironmentPath, executionEnvironmentsPath } from "@zanvo/zoda/server/apiPaths";
 import { withJson } from "@zanvo/zoda/server/privateOperations/operation";
@@ -11,9 +12,6 @@ export const ENVIRONMENT_UNAVAILABLE_MESSAGE =
   "The workspace execution environment is unavailable.";
 
 export const knownExecutionEnvironmentKinds = ["host", "sandbox", "browser"] as const;
-
-/** Lower-case words joined by "-" or "/". The action goes into the path unencoded. */
-const ACTION = /^[a-z]+(?:[-/][a-z]+)*$/;
 
 export interface ExecutionEnvironmentTarget {
   readonly executionEnvironmentId: string;
@@ -112,6 +110,8 @@ export async function mutateExecutionEnvironment(
   action: string,
   body: unknown = {},
 ): Promise<unknown> {
-  if (!ACTION.test(action)) throw new Error("The request path is invalid.");
-  return requestJson(`${executionEnvironmentPath(id)}/${action}`, withJson("POST", body));
+  return requestJson(
+    `${executionEnvironmentPath(id)}/${actionPath(action)}`,
+    withJson("POST", body),
+  );
 }
