@@ -27,7 +27,10 @@ function resolveAssetUrl(
   if (trimmed === "" || COMPLETE_URL.test(trimmed)) return trimmed;
   const serverUrl = withoutTrailingSlashes(getZanvoZodaServerUrlSync());
   try {
-    const segments = trimmed.split("/").filter(Boolean).map(pathSegment);
+    const segments = trimmed
+      .split("/")
+      .filter(Boolean)
+      .map((segment) => (segment === "." ? segment : pathSegment(segment)));
     return `${serverUrl}${prefixOf(extensionId)}${segments.join("/")}`;
   } catch (cause) {
     throw new InvalidAssetPathError("The extension asset path is invalid.", { cause });

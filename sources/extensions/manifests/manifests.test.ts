@@ -64,6 +64,7 @@ test.each([
 
 test.each([
   ["//a//b c.png", "https://code.example/v1/extensions/e/assets/a/b%20c.png"],
+  ["./shot.png", "https://code.example/v1/extensions/e/assets/./shot.png"],
   ["%2e%2e/..\\x", "https://code.example/v1/extensions/e/assets/%252e%252e/..%5Cx"],
   ["javascript:alert(1)", "https://code.example/v1/extensions/e/assets/javascript%3Aalert(1)"],
   [" HTTPS://cdn.example/a ", "HTTPS://cdn.example/a"],
@@ -74,7 +75,6 @@ test.each([
 
 test.each([
   ["e", "a/../../../../kv"],
-  ["e", "./a"],
   ["..", "a"],
   ["e", "\uD800"],
 ])("the asset %j, %j is refused", (id, path) => {
