@@ -86,7 +86,8 @@ async function open(changes: Partial<ProtectedTunnelBinding> = {}, timeoutMs?: n
       getConnectedPeers: () => (isConnected ? ["machine"] : []),
       send(_deviceId, message) {
         (isConnected ? sent : refused).push(message as string);
-        return isConnected;
+        // Another program's mesh may return nothing for what it has sent.
+        return isConnected ? undefined : false;
       },
     },
     machineDeviceId: "machine",

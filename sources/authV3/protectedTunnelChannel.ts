@@ -43,8 +43,10 @@ const HANDSHAKE_LIMIT_MS = 20_000;
 const featureLog = createLog("tunnel-features");
 
 export interface ProtectedTunnelClientOptions {
-  readonly peerMesh: Pick<PeerMesh, "onPeer" | "onMessage" | "send" | "getConnectedPeers"> &
-    Partial<Pick<PeerMesh, "drained" | "onPeerLost">>;
+  readonly peerMesh: Pick<
+    PeerMesh,
+    "onPeer" | "onPeerLost" | "onMessage" | "send" | "drained" | "getConnectedPeers"
+  >;
   readonly machineDeviceId: string;
   readonly binding: ProtectedTunnelBinding;
   /** The caller keeps ownership of both keys and must wipe them. */
@@ -111,7 +113,7 @@ export async function createProtectedTunnelClient(
     const hello = await writeHello(binding, handshakeKeys, clientNonce);
     if (outcome !== "pending") return;
     // If the hello could not be sent, allow a new one when the peer is next announced.
-    if (!peerMesh.send(machineDeviceId, hello)) clientNonce = null;
+    if (peerMesh.send(machineDeviceId, hello) === false) clientNonce = null;
   }
 
   async function handleWelcome(welcome: UnknownRecord, sentNonce: Uint8Array): Promise<void> {
@@ -200,7 +202,7 @@ export async function createProtectedTunnelClient(
     const message = writeJsonFrame({ sequence, streamId, nonce, ciphertext });
     wipe(nonce, ciphertext);
     // The machine expects consecutive sequence numbers, so advance only after a successful send.
-    if (!peerMesh.send(machineDeviceId, message)) {
+    if (peerMesh.send(machineDeviceId, message) === false) {
       throw new Error("The machine is not connected.");
     }
     lastSentSequence = sequence;

@@ -19,21 +19,19 @@ let sent: [string, TunnelFrame | null][] = [];
 let announcements = createListeners<[string, PeerChannelHandle]>();
 let messages = createListeners<[string, Uint8Array<ArrayBuffer>]>();
 const announce = (deviceId: string): void =>
-  announcements.emit(deviceId, { send: () => true, close: () => undefined });
+  announcements.emit(deviceId, { send: () => undefined, close: () => undefined });
 
+/** Another program's mesh, with no more than a tunnel needs. */
 const mesh: PeerMesh = {
   onPeer: (listener) => announcements.subscribe(listener),
-  onPeerLost: () => () => undefined,
   onMessage: (listener) => messages.subscribe(listener),
-  send(deviceId, data) {
+  send(deviceId, data): void {
     sent.push([deviceId, parseFrame(data)]);
-    return true;
   },
-  drained: () => null,
-  broadcast: () => undefined,
   getPeers: () => peers.map(({ deviceId }) => deviceId),
   getConnectedPeers: () => [],
   getPeerInfo: () => peers,
+  broadcast: () => undefined,
   close: () => undefined,
 };
 

@@ -1,7 +1,7 @@
 import { createListeners } from "@zanvo/zoda/lib/store";
 import { findInTime } from "./findInTime";
 import type { PeerMesh } from "./peerMesh";
-import { createTunnelClient, type TunnelClient } from "./tunnelClient";
+import { createTunnelClient, type TunnelClient, type TunnelMessageChannel } from "./tunnelClient";
 import {
   createClientTransport,
   TUNNEL_CLOSED,
@@ -82,19 +82,19 @@ export function createTunnelTransport(
   return createClientTransport(getClient, close, options);
 }
 
-function channelTo(mesh: PeerMesh, peerId: string) {
+function channelTo(mesh: PeerMesh, peerId: string): TunnelMessageChannel {
   return {
-    send(message: Uint8Array): void {
-      if (!mesh.send(peerId, message)) throw new Error("The machine is not connected.");
+    send(message) {
+      if (mesh.send(peerId, message) === false) throw new Error("The machine is not connected.");
     },
-    onData: (listener: (message: Uint8Array<ArrayBuffer>) => void) =>
+    onData: (listener) =>
       mesh.onMessage((senderId, message) => {
         if (senderId === peerId) listener(message);
       }),
-    onLost: (listener: () => void) =>
-      mesh.onPeerLost((lostId) => {
+    onLost: (listener) =>
+      mesh.onPeerLost?.((lostId) => {
         if (lostId === peerId) listener();
-      }),
-    drained: () => mesh.drained(peerId),
+      }) ?? (() => undefined),
+    drained: () => mesh.drained?.(peerId) ?? null,
   };
 }

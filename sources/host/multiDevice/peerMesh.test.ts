@@ -44,7 +44,7 @@ const hub = new MemorySignalingHub();
 const report = vi.fn<(message: string, error?: unknown) => void>();
 const onPeer = vi.fn<(deviceId: string) => void>();
 const onMessage = vi.fn<(deviceId: string, message: Uint8Array) => void>();
-let mesh: PeerMesh;
+let mesh: Required<PeerMesh>;
 
 async function join(options: Partial<PeerMeshOptions> = {}): Promise<void> {
   mesh = await createPeerMesh({

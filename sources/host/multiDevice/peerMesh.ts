@@ -35,22 +35,25 @@ export interface PeerMeshOptions {
 }
 
 export interface PeerChannelHandle {
-  send(data: ChannelMessage): boolean;
+  send(data: ChannelMessage): unknown;
   close(): void;
 }
 
-/** WebRTC connections from this device to every other device in its signaling room. */
+/**
+ * WebRTC connections from this device to every other device in its signaling room. The optional
+ * methods may be missing in another program's mesh.
+ */
 export interface PeerMesh {
   /** Fires when a device's channel opens, and again after each redial. */
   onPeer(listener: (deviceId: string, channel: PeerChannelHandle) => void): () => void;
   /** Fires when a device's open channel closes. What was under way on it is lost. */
-  onPeerLost(listener: (deviceId: string) => void): () => void;
+  onPeerLost?(listener: (deviceId: string) => void): () => void;
   /** All listeners receive the same buffer. */
   onMessage(listener: (deviceId: string, message: Uint8Array<ArrayBuffer>) => void): () => void;
-  /** Returns false when the device is currently unreachable; nothing was sent. */
-  send(deviceId: string, data: ChannelMessage): boolean;
+  /** Returns false when the device is currently unreachable. Any other result means "sent". */
+  send(deviceId: string, data: ChannelMessage): unknown;
   /** Resolves when the device's send buffer has room; returns null if it already has. */
-  drained(deviceId: string): Promise<void> | null;
+  drained?(deviceId: string): Promise<void> | null;
   broadcast(data: ChannelMessage): void;
   getPeers(): string[];
   getConnectedPeers(): string[];
@@ -59,7 +62,7 @@ export interface PeerMesh {
   close(): void;
 }
 
-export async function createPeerMesh(options: PeerMeshOptions): Promise<PeerMesh> {
+export async function createPeerMesh(options: PeerMeshOptions): Promise<Required<PeerMesh>> {
   const webrtc = requireWebRtc();
   const { deviceId: ownId, onError: report = () => undefined } = options;
   const signaling = createSignalingProvider({
