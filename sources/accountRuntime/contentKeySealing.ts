@@ -51,7 +51,7 @@ export function openAccountContentKey(encoded: string): AccountContentKey {
     },
     seal: (recipientKey) => sealBytes(recipientKey, liveKey()),
     sealPairingBundle(recipientKey, machines, machineId) {
-      const bundle = buildDevicePairingBundle(liveKey(), Object.fromEntries(machines), machineId);
+      const bundle = buildDevicePairingBundle(liveKey(), machines, machineId);
       try {
         return sealBytes(recipientKey, bundle);
       } finally {

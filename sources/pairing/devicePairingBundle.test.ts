@@ -15,7 +15,7 @@ function machine(id: string, active: boolean, metadata: object = {}): PairableMa
 }
 
 function build(machines: PairableMachine[], machineId?: string): string {
-  const byId = Object.fromEntries(machines.map((entry) => [entry.id, entry]));
+  const byId = new Map(machines.map((entry) => [entry.id, entry]));
   return decodeUtf8(buildDevicePairingBundle(key, byId, machineId)) ?? "";
 }
 

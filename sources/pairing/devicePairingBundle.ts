@@ -58,11 +58,13 @@ type MachineWithKeys = PairableMachine & {
  */
 export function buildDevicePairingBundle(
   accountContentKey: Uint8Array,
-  machines: Readonly<Record<string, PairableMachine>>,
+  machines: ReadonlyMap<string, PairableMachine> | Readonly<Record<string, PairableMachine>>,
   machineId?: string | null,
 ): Uint8Array {
   if (accountContentKey.length !== 32) throw new Error("The account content key is invalid.");
-  const candidates = Object.values(machines).filter(hasPairingKeys);
+  const all: Iterable<PairableMachine> =
+    machines instanceof Map ? machines.values() : Object.values(machines);
+  const candidates = [...all].filter(hasPairingKeys);
   const machine = machineId
     ? candidates.find(({ id }) => id === machineId)
     : onlyMachine(candidates);
