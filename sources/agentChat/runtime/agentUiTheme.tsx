@@ -25,7 +25,6 @@ export interface AgentUiColors {
   readonly accent: string;
   readonly danger: string;
   readonly warning: string;
-  readonly success: string;
   readonly border: string;
   readonly surface: string;
   readonly surfaceHigh: string;
@@ -35,20 +34,17 @@ export interface AgentUiColors {
   /** Falls back to `surfaceHigh`. */
   readonly popover?: string;
   readonly modal: { readonly border: string };
-  readonly input: {
-    readonly text: string;
-    readonly placeholder: string;
-    readonly background: string;
-    readonly border: string;
-  };
-  readonly diff: { readonly added: string; readonly removed: string };
 }
 
 export interface AgentUiTheme {
-  readonly dark: boolean;
+  readonly dark?: boolean;
   readonly colors: AgentUiColors;
-  /** `zoda` is the monospace face. */
-  readonly typography: Readonly<Record<"body" | "label" | "zoda", TextStyle>>;
+  readonly typography: {
+    readonly body: TextStyle;
+    readonly label: TextStyle;
+    /** The monospace face. */
+    readonly zoda?: TextStyle;
+  };
   readonly radii: { readonly lg: number };
   readonly shadows: { readonly floating: ViewStyle };
 }
@@ -89,8 +85,6 @@ function activeTheme(): AgentUiTheme {
       danger: base.dark ? palette.danger : mixHex(palette.danger, palette.text, 0.12),
       // The dark palette's hover colour equals `surfaceHigh`, so a selected row would not show on it.
       surfaceSelected: base.dark ? "rgba(255,255,255,0.05)" : base.colors.surfaceSelected,
-      success: palette.success,
-      diff: { added: palette.successTint, removed: palette.dangerTint },
     },
     radii: { lg: RADIUS.lg },
     shadows: { floating: { boxShadow: `0 6px 20px rgba(0, 0, 0, ${base.dark ? 0.4 : 0.14})` } },

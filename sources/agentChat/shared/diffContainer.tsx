@@ -1,3 +1,4 @@
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { Fragment, memo, useMemo } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useAgentUiTheme } from "../runtime/agentUiTheme";
@@ -40,6 +41,8 @@ export const DiffHunks = memo(function DiffHunks({
   totalLines = 0,
 }: Pick<UnifiedDiff, "hunks"> & DiffLook) {
   const { colors, typography } = useAgentUiTheme();
+  const { successTint, dangerTint } = useZodaTheme();
+  const tints = { added: successTint, removed: dangerTint, context: undefined };
   const gutter = [typography.zoda, styles.code, styles.gutter, { color: colors.textSecondary }];
   const code = [typography.zoda, styles.code, { color: colors.text }];
   if (Math.max(totalLines, hunks.flat().length) > MAX_STYLED_LINES) {
@@ -56,10 +59,7 @@ export const DiffHunks = memo(function DiffHunks({
         <Fragment key={`${lines[0]?.kind}:${lines[0]?.number}`}>
           {index > 0 && <Text style={[gutter, styles.note]}>⋯</Text>}
           {lines.map(({ kind, text, number }) => (
-            <View
-              key={`${kind}:${number}`}
-              style={[styles.line, kind !== "context" && { backgroundColor: colors.diff[kind] }]}
-            >
+            <View key={`${kind}:${number}`} style={[styles.line, { backgroundColor: tints[kind] }]}>
               {showLineNumbers && <Text style={[gutter, styles.number]}>{number}</Text>}
               {showPlusMinusSymbols && (
                 <Text style={[code, styles.gutter, styles.symbol]}>{SYMBOLS[kind]}</Text>

@@ -202,7 +202,7 @@ export function MultiTextInput(props: MultiTextInputProps): ReactElement {
         styles.input,
         frameShowsFocus,
         typography.body,
-        { color: colors.input.text, fontSize, lineHeight, paddingTop, paddingBottom, maxHeight },
+        { color: colors.text, fontSize, lineHeight, paddingTop, paddingBottom, maxHeight },
         { minHeight },
       ]}
     />

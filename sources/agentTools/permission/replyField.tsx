@@ -59,7 +59,7 @@ export function ReplyField({ label, onSend, onCancel, ...input }: ReplyFieldProp
 
   const look = {
     color: colors.text,
-    backgroundColor: colors.input.background,
+    backgroundColor: colors.surfaceHigh,
     borderColor: colors.border,
   };
   return (

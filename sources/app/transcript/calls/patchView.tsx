@@ -1,4 +1,5 @@
 import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
 import { StyleSheet, Text, View } from "react-native";
@@ -12,6 +13,7 @@ const MAX_LINES = 1000;
 /** A patch as the agent wrote it, with its added and removed lines in colour. */
 export function PatchView({ patch }: { readonly patch: string }): ReactElement {
   const { colors, typography } = useAgentUiTheme();
+  const { successTint, dangerTint } = useZodaTheme();
   const lines = patch.split("\n");
   if (lines.length > MAX_LINES) return <CodeText text={patch} />;
   return (
@@ -23,8 +25,8 @@ export function PatchView({ patch }: { readonly patch: string }): ReactElement {
             typography.zoda,
             styles.line,
             { color: colors.text },
-            isAddedLine(line, index, lines) && { backgroundColor: colors.diff.added },
-            isRemovedLine(line, index, lines) && { backgroundColor: colors.diff.removed },
+            isAddedLine(line, index, lines) && { backgroundColor: successTint },
+            isRemovedLine(line, index, lines) && { backgroundColor: dangerTint },
           ]}
         >
           {line || " "}
