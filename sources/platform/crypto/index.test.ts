@@ -1,5 +1,5 @@
 import { encodeHex, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { openAesGcmKey } from "./aesGcm";
 import {
   argon2id,
@@ -56,6 +56,14 @@ test("sealed bytes open only with the right key, bytes and context", () => {
   expect(openAead(sealed, "context", nonce, key)).toEqual(message);
   expect(openAead(sealed, "another", nonce, key)).toBeNull();
   expect(openAead(sealed.with(0, (sealed[0] ?? 0) ^ 1), "context", nonce, key)).toBeNull();
+});
+
+test("a plain http page, which has no Web Crypto, can still hash", async () => {
+  const webCrypto = vi.spyOn(crypto, "subtle", "get").mockReturnValue(undefined as never);
+  onTestFinished(() => webCrypto.mockRestore());
+  vi.resetModules();
+  const onPlainPage = await import("./index");
+  expect(await onPlainPage.sha256(message)).toEqual(sha256Sync(message));
 });
 
 test("digests, keyed digests and password hashes match the published values", async () => {

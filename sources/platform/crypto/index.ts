@@ -141,6 +141,8 @@ export function keyedHash(message: Uint8Array, key: Uint8Array, length = 32): Ui
 
 /** Uses the native implementation; prefer it to `sha256Sync` for large inputs. */
 export async function sha256(message: Uint8Array): Promise<Bytes> {
+  // On a plain http page, browsers offer no Web Crypto.
+  if (!subtle) return sha256Sync(message);
   return new Uint8Array(await subtle.digest("SHA-256", message as Bytes));
 }
 
