@@ -48,13 +48,18 @@ const NEAREST_PHONE_ROLES: ReadonlyMap<string, string> = new Map([
   ["menuitemcheckbox", "checkbox"],
 ]);
 
+/** The role that a control gives its element, on the platform that this client runs on. */
+export function roleOnThisPlatform(role: string | null | undefined): AccessibilityRole | undefined {
+  return platformAccessibilityRole(role, isNativeBuild ? "android" : "web");
+}
+
 /**
- * Maps a role to one that the platform (by default the current one) accepts. Android rejects
- * unknown roles, so a role without an equivalent becomes undefined there.
+ * Maps a role to one that the platform accepts. Android rejects unknown roles, so a role without an
+ * equivalent becomes undefined there.
  */
 export function platformAccessibilityRole(
   role: string | null | undefined,
-  platform: string = isNativeBuild ? "android" : "web",
+  platform = "android",
 ): AccessibilityRole | undefined {
   if (!role) return undefined;
   const accepted =

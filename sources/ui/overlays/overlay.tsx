@@ -4,7 +4,7 @@ import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useWindowSize } from "@zanvo/zoda/platform/windowSize";
 import { type ReactElement, type ReactNode, useState } from "react";
 import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
-import { platformAccessibilityRole } from "../controls/accessibilityRoles";
+import { roleOnThisPlatform } from "../controls/accessibilityRoles";
 import { ControlPressable } from "../controls/interaction";
 import type { AnchorRectangle } from "../controls/menus/windowPlace";
 import type { ZodaPalette } from "../theme/zodaTheme";
@@ -103,7 +103,7 @@ export function Overlay(props: OverlayProps): ReactElement {
       tabIndex={-1}
       testID={props.testID}
       aria-label={accessibilityLabel}
-      accessibilityRole={platformAccessibilityRole(role)}
+      accessibilityRole={roleOnThisPlatform(role)}
       // ARIA allows `aria-modal` only on dialogs.
       aria-modal={isNativeBuild || role?.endsWith("dialog") ? modal : undefined}
       style={[

@@ -10,7 +10,7 @@ import {
   useState,
 } from "react";
 import { type LayoutChangeEvent, ScrollView, StyleSheet, View, type ViewStyle } from "react-native";
-import { platformAccessibilityRole } from "../controls/accessibilityRoles";
+import { roleOnThisPlatform } from "../controls/accessibilityRoles";
 import { ControlPressable } from "../controls/interaction";
 import {
   FormButtonScope,
@@ -154,7 +154,7 @@ export function StandardModalFrame({
                 tabIndex={-1}
                 testID={testID}
                 aria-label={accessibilityLabel}
-                accessibilityRole={platformAccessibilityRole(accessibilityRole)}
+                accessibilityRole={roleOnThisPlatform(accessibilityRole)}
                 aria-modal={isActive}
                 aria-busy={busy}
                 style={[styles.panel, { backgroundColor: palette.card }, sizes.panel]}

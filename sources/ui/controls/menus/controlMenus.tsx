@@ -19,7 +19,7 @@ import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { iconSize, touchHeight } from "../../tokens/phoneDensity";
 import { RADIUS, SPACING } from "../../tokens/spacingTokens";
 import { FONT_SIZES } from "../../tokens/typeScale";
-import { platformAccessibilityRole } from "../accessibilityRoles";
+import { roleOnThisPlatform } from "../accessibilityRoles";
 import { ControlPressable } from "../interaction";
 import { hasContent } from "../slotContent";
 import {
@@ -160,7 +160,7 @@ export function ControlMenuItem(item: ControlMenuItemProps): ReactElement {
 
   return (
     <ControlPressable
-      accessibilityRole={platformAccessibilityRole(accessibilityRole)}
+      accessibilityRole={roleOnThisPlatform(accessibilityRole)}
       aria-label={item.accessibilityLabel ?? item.label}
       accessibilityHint={item.accessibilityHint}
       aria-selected={item.current === undefined ? marked : given.selected}
@@ -426,7 +426,7 @@ export function MenuDivider({ testID }: Pick<MenuPartProps, "testID">): ReactEle
   return (
     <View
       testID={testID}
-      accessibilityRole={platformAccessibilityRole("separator")}
+      accessibilityRole={roleOnThisPlatform("separator")}
       style={[styles.divider, { backgroundColor: palette.borderStrong }]}
     />
   );

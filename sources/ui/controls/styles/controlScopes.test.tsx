@@ -86,7 +86,7 @@ test("an inner scope can end an outer one, and the end of a page's content ends 
 
 test("a role is mapped to one that each platform accepts", () => {
   const roles = ["button", "Button", "menuitemradio", "menuitemcheckbox", "dialog", ""];
-  expect(roles.map((role) => platformAccessibilityRole(role, "android"))).toEqual([
+  expect(roles.map((role) => platformAccessibilityRole(role))).toEqual([
     "button",
     undefined,
     "radio",

@@ -2,7 +2,7 @@
 
 import type { ReactElement, ReactNode } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
-import { platformAccessibilityRole } from "../../controls/accessibilityRoles";
+import { roleOnThisPlatform } from "../../controls/accessibilityRoles";
 import { RaisedSurfaceScope } from "../../controls/styles/controlScopes";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { SPACING } from "../../tokens/spacingTokens";
@@ -18,7 +18,7 @@ interface AsideProps {
   readonly testID: string;
 }
 
-const ASIDE_ROLE = platformAccessibilityRole("complementary");
+const ASIDE_ROLE = roleOnThisPlatform("complementary");
 
 export function AsideColumn({
   label,

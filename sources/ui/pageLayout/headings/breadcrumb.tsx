@@ -1,6 +1,6 @@
 import type { ReactElement } from "react";
 import { StyleSheet, Text, type TextStyle, View } from "react-native";
-import { platformAccessibilityRole } from "../../controls/accessibilityRoles";
+import { roleOnThisPlatform } from "../../controls/accessibilityRoles";
 import { ControlPressable } from "../../controls/interaction";
 import { useZodaTheme } from "../../theme/zodaThemeHooks";
 import { textSize } from "../../tokens/phoneDensity";
@@ -39,7 +39,7 @@ export function Breadcrumb({
   return (
     <View
       testID={testID}
-      accessibilityRole={platformAccessibilityRole("navigation")}
+      accessibilityRole={roleOnThisPlatform("navigation")}
       aria-label={accessibilityLabel}
       style={styles.trail}
     >

@@ -1,7 +1,7 @@
 import { clamp } from "@zanvo/zoda/lib/numbers";
 import type { ReactElement, ReactNode } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
-import { platformAccessibilityRole } from "../../controls/accessibilityRoles";
+import { roleOnThisPlatform } from "../../controls/accessibilityRoles";
 import { ControlPressable } from "../../controls/interaction";
 import { PageContentScope } from "../../controls/styles/controlScopes";
 import { ControlIcon, ControlText, isActiveState } from "../../controls/text/controlText";
@@ -50,7 +50,7 @@ export function Sheet({
         style={[boxStyles.fill, { backgroundColor: overlay }]}
       />
       <View
-        accessibilityRole={platformAccessibilityRole("complementary")}
+        accessibilityRole={roleOnThisPlatform("complementary")}
         aria-label={title}
         style={[
           styles.panel,
