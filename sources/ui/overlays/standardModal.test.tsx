@@ -76,6 +76,16 @@ test.each([
   expect(buttons()).toEqual(labels);
 });
 
+test("an action of an unknown tone looks primary", () => {
+  for (const tone of [undefined, "danger", "success"])
+    renderModal({ primary: { ...primary, tone } });
+  const [plain, danger, unknown] = screen
+    .getAllByTestId("modal-confirm")
+    .map((button) => getComputedStyle(button).backgroundColor);
+  expect(unknown).toBe(plain);
+  expect(danger).not.toBe(plain);
+});
+
 test("the cancel button closes the modal, or calls onCancel instead", () => {
   const cancel = vi.fn();
   const { close } = renderModal({ primary, dismissible: false, onCancel: cancel });

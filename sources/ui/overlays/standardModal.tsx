@@ -12,7 +12,8 @@ export { Overlay } from "./overlay";
 
 export interface StandardModalPrimaryAction {
   readonly label: string;
-  readonly tone?: "primary" | "danger" | "attention";
+  /** "danger" or "attention". Any other tone looks primary. */
+  readonly tone?: string;
   readonly loading?: boolean;
   readonly disabled?: boolean;
   /** See `ControlPressable`. */
@@ -59,6 +60,7 @@ export function StandardModal({
   ...frame
 }: StandardModalProps): ReactElement {
   const close = busy || !dismissible ? undefined : onClose;
+  const tone = primary?.tone;
   const derivedID = (suffix: string) => testID && `${testID}-${suffix}`;
 
   const header = headerless ? null : (
@@ -86,7 +88,7 @@ export function StandardModal({
       {primary && (
         <ControlButton
           label={primary.label}
-          variant={primary.tone ?? "primary"}
+          variant={tone === "danger" || tone === "attention" ? tone : "primary"}
           loading={primary.loading}
           disabled={primary.disabled}
           aimedAt={primary.aimedAt}
