@@ -13,6 +13,7 @@ import {
   useAllMachines,
   useAllSessions,
   useChildSessions,
+  useResourceLoadState,
   useSession,
   useSessionMessages,
   useSessionsSelector,
@@ -61,6 +62,26 @@ test("a selector that builds nested objects does not render forever", () => {
   );
   expect(result.current).toEqual([{ id: "s" }]);
 });
+
+test.each([
+  [true, "ready"],
+  [false, "loading"],
+])(
+  "of a store without load states, data that is ready (%j) counts as %s",
+  (isDataReady, status) => {
+    const { store } = setTestHost();
+    const { resourceStates: _, ...snapshot } = store.getSnapshot();
+    vi.spyOn(store, "getSnapshot").mockReturnValue({ ...snapshot, isDataReady } as never);
+    const { result } = renderHook(() => useResourceLoadState("sessions"));
+    expect(result.current).toEqual({
+      status,
+      error: null,
+      epoch: 0,
+      readyAt: null,
+      requestGeneration: 0,
+    });
+  },
+);
 
 test("machines are ordered by role and priority, and offline ones are hidden by default", () => {
   setTestHost()

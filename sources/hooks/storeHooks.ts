@@ -77,7 +77,17 @@ export function useIsDataReady(): boolean {
 }
 
 export function useResourceLoadState(resource: ResourceName): ResourceLoadState {
-  return useZanvoZodaStorage(({ resourceStates }) => resourceStates[resource]);
+  return useZanvoZodaStorage(
+    ({ resourceStates, isDataReady, accountEpoch }) =>
+      // Another program's store may keep no load states.
+      resourceStates?.[resource] ?? {
+        status: isDataReady ? "ready" : "loading",
+        error: null,
+        epoch: accountEpoch ?? 0,
+        readyAt: null,
+        requestGeneration: 0,
+      },
+  );
 }
 
 export function useMachine(machineId: string): Machine | null {
