@@ -40,8 +40,7 @@ export interface DraftKeeperEnvironment {
 export function defaultDraftKeeperEnvironment(persist: boolean): DraftKeeperEnvironment {
   return {
     channel: openDraftChannel,
-    // On the phone, `openKeptTexts` saves what the window's memory holds.
-    storage: persist ? (localStringStorage() ?? windowDraftMemory) : null,
+    storage: persist ? localStringStorage() : null,
     memory: persist ? null : windowDraftMemory,
   };
 }

@@ -3,6 +3,7 @@ import { afterComposition, endComposition } from "@zanvo/zoda/agentChat/composer
 import { draftScopeName } from "@zanvo/zoda/drafts/draftStorage";
 import {
   type DraftKeeperEntry,
+  type DraftKeeperEnvironment,
   defaultDraftKeeperEnvironment,
   sharedDraftKeeper,
 } from "@zanvo/zoda/drafts/sharedDraftKeeper";
@@ -194,7 +195,7 @@ export class OpenDraft {
 
   private openEntry(): DraftEntry {
     const entry = new DraftEntry(this.name, this.text);
-    const keeper = sharedDraftKeeper(entry, this.name, () => defaultDraftKeeperEnvironment(true));
+    const keeper = sharedDraftKeeper(entry, this.name, draftEnvironment);
     // Another window's edit has to wait for a composition here, which it would repeat.
     keeper.attach({
       writes: () => true,
@@ -218,6 +219,12 @@ export class OpenDraft {
     if (isReplaced(this.unconfirmed)) this.unconfirmed = null;
     if (isReplaced(readUnconfirmedSend(this.name))) forgetUnconfirmedSend(this.name);
   }
+}
+
+function draftEnvironment(): DraftKeeperEnvironment {
+  const environment = defaultDraftKeeperEnvironment(true);
+  // On the phone, `openKeptTexts` saves what the window's memory holds.
+  return { ...environment, storage: environment.storage ?? windowDraftMemory };
 }
 
 function breakLineAfter(sent: string, draft: string): string {

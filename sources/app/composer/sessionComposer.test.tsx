@@ -65,6 +65,18 @@ test("a draft comes back for its own account only, and typing renders nothing el
   expect(messageInput().value).toBe("unsent @gr");
 });
 
+test("without a page's storage, as on a phone, a draft still comes back", async () => {
+  const storage = vi.spyOn(window, "localStorage", "get").mockImplementation(() => {
+    throw new Error("Access is denied.");
+  });
+  onTestFinished(() => storage.mockRestore());
+  const { unmount } = await open({ accountId: "eve" });
+  await typeMessage("unsent");
+  unmount();
+  await open({ accountId: "eve" });
+  expect(messageInput().value).toBe("unsent");
+});
+
 test("the composer says while the session's computer is offline", async () => {
   const { host, updateSession } = await open();
   const reportMachine = (active: boolean) =>
