@@ -1,6 +1,5 @@
 import { runWithDesktopCellStartupRetry } from "@zanvo/zoda/accountAgent/startupRetries";
 import { WebAccountSessionAgent } from "@zanvo/zoda/accountAgent/webAccountSessionAgent";
-import type { BrowserProfileVault } from "@zanvo/zoda/browserVault/profileTypes";
 import { resendVaultRequests } from "@zanvo/zoda/browserVault/sharedDevice/vaultRequests";
 import { createStore } from "@zanvo/zoda/lib/store";
 import { hasDesktopShell } from "@zanvo/zoda/platform/target";
@@ -10,7 +9,7 @@ import { bootGate, restartGate, retryGate } from "./gateBoot";
 import { rememberTabProfile } from "./gateMemory";
 import { GateSession } from "./gateSession";
 import { GateStore } from "./gateStore";
-import type { GateOptions, ProfileVaultFactory } from "./gateTypes";
+import type { GateOptions, GateVault, ProfileVaultFactory } from "./gateTypes";
 import { unlockProfile } from "./profileUnlock";
 
 interface GateRun {
@@ -95,7 +94,7 @@ export class GateController {
     }
   }
 
-  private createSession(agent: WebAccountSessionAgent, vault: BrowserProfileVault): GateSession {
+  private createSession(agent: WebAccountSessionAgent, vault: GateVault): GateSession {
     const { store, expectedServerUrl, options } = this;
     const session: GateSession = new GateSession(agent, vault, store, expectedServerUrl, options, {
       onOpenAccountMenu: () => store.setMenu("open"),

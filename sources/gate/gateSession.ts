@@ -6,13 +6,10 @@ import type {
   UnlockedAccountMaterial,
 } from "@zanvo/zoda/accountAgent/workerProtocol";
 import { discoverAuthV3Capabilities } from "@zanvo/zoda/authV3/account/capabilityDiscovery";
-import type {
-  BrowserProfileHeader,
-  BrowserProfileVault,
-} from "@zanvo/zoda/browserVault/profileTypes";
+import type { BrowserProfileHeader } from "@zanvo/zoda/browserVault/profileTypes";
 import { forgetOnboardingComplete, rememberTabProfile } from "./gateMemory";
 import type { GateStore } from "./gateStore";
-import type { AuthGateIntent, GateOptions } from "./gateTypes";
+import type { AuthGateIntent, GateOptions, GateVault } from "./gateTypes";
 import {
   profileMatchesServer,
   type ServerProfileSelection,
@@ -53,7 +50,7 @@ export class GateSession {
 
   constructor(
     readonly agent: WebAccountSessionAgent,
-    readonly vault: BrowserProfileVault,
+    readonly vault: GateVault,
     readonly store: GateStore,
     readonly expectedServerUrl: string,
     readonly options: () => GateOptions,

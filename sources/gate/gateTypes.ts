@@ -35,7 +35,14 @@ export type RuntimeLifecycleEvent =
       readonly accountId: string;
     };
 
-export type ProfileVaultFactory = (serverUrl: string) => Promise<BrowserProfileVault>;
+/** What the client's own vaults add for a person whose PIN is refused or forgotten. */
+type VaultSafeguards = "supportsPasskeys" | "assertProtection" | "replaceProfile" | "canUnlock";
+
+/** A vault that a caller brings may lack the safeguards. */
+export type GateVault = Omit<BrowserProfileVault, VaultSafeguards> &
+  Partial<Pick<BrowserProfileVault, VaultSafeguards>>;
+
+export type ProfileVaultFactory = (serverUrl: string) => Promise<GateVault>;
 
 /** The inputs that steer the gate's behaviour. It always reads their latest values. */
 export interface GateOptions {

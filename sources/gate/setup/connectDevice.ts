@@ -137,6 +137,9 @@ async function storeConnectedProfile(
   const { vault, orphanedProfileIds } = session;
   const existing = await findStoredProfile(session, profile);
   const stillWorks =
-    existing && !orphanedProfileIds.has(existing.profileId) && (await vault.canUnlock(existing));
-  return stillWorks ? vault.createProfile(profile) : vault.replaceProfile(profile);
+    existing &&
+    !orphanedProfileIds.has(existing.profileId) &&
+    (await vault.canUnlock?.(existing)) !== false;
+  const replaced = stillWorks ? null : vault.replaceProfile?.(profile);
+  return replaced ?? vault.createProfile(profile);
 }

@@ -22,7 +22,7 @@ export async function createAccount(session: GateSession): Promise<void> {
   const { protection, pin } = chosenProtection(form);
   try {
     // Once the server has made the account, a refused PIN is much harder to take back.
-    vault.assertProtection(protection, pin);
+    vault.assertProtection?.(protection, pin);
   } catch (error) {
     store.showWithError("creating", messageOf(error));
     return;

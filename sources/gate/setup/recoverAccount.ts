@@ -20,7 +20,7 @@ export async function recoverAccount(session: GateSession): Promise<void> {
       agent,
     });
     // The server has accepted the recovery key, so a profile with a forgotten PIN may go.
-    const stored = await vault.replaceProfile(profile);
+    const stored = await (vault.replaceProfile?.(profile) ?? vault.createProfile(profile));
     await vault.confirmRecovery(stored.header.profileId, recoveryKey);
     await agent.adoptCreatedAccount(materialFromProfile(stored));
     store.holdNewAccount(null);

@@ -5,12 +5,24 @@ import { lockOpenAccount } from "../accountTransitions";
 import { unlockProfile } from "../profileUnlock";
 import { pairingComputer } from "../testing/pairingComputer";
 import { PIN, withAda } from "../testing/storedAccounts";
-import { SERVER_URL, testDevice } from "../testing/testDevice";
+import { SERVER_URL, type TestWindow, testDevice } from "../testing/testDevice";
 import { connectCloudZoda } from "./connectDevice";
 import { createAccount, finishAccountSetup } from "./createAccount";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
 import { recoverAccount } from "./recoverAccount";
 import { findStoredProfile } from "./storedAccount";
+
+type PairingComputer = Awaited<ReturnType<typeof pairingComputer>>;
+
+async function pairByCode(window: TestWindow, computer: PairingComputer): Promise<void> {
+  const offer = await computer.offer();
+  window.fill("connecting", { pairingCode: offer.code });
+  const connected = connectCloudZoda(window.session);
+  const shown = await vi.waitUntil(() => window.state.verificationZoda, { timeout: 5000 });
+  expect(await offer.verificationCode()).toBe(shown);
+  await offer.approve();
+  await connected;
+}
 
 describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKind) => {
   test("a new account opens only after its recovery key, and signs its requests", async () => {
@@ -104,15 +116,7 @@ describe.each(["per-browser", "shared"] as const)("with the %s vault", (vaultKin
     const device = await testDevice(vaultKind);
     const computer = await pairingComputer(device);
     const window = await device.openWindow();
-    async function pair(): Promise<void> {
-      const offer = await computer.offer();
-      window.fill("connecting", { pairingCode: offer.code });
-      const connected = connectCloudZoda(window.session);
-      const shown = await vi.waitUntil(() => window.state.verificationZoda, { timeout: 5000 });
-      expect(await offer.verificationCode()).toBe(shown);
-      await offer.approve();
-      await connected;
-    }
+    const pair = () => pairByCode(window, computer);
 
     await pair();
     await window.session.agent.initialize();
@@ -162,6 +166,30 @@ test.each([
     error: expect.stringMatching(/^Could not connect/),
     form: view === "creating" ? { accountName: "Ada" } : form,
   });
+});
+
+test("a caller's vault without the safeguards creates, recovers and connects accounts", async () => {
+  const device = await testDevice();
+  const { vault } = device;
+  const window = await device.openWindow({}, async () => ({
+    listProfiles: () => vault.listProfiles(),
+    getActiveProfileId: () => vault.getActiveProfileId(),
+    createProfile: (profile) => vault.createProfile(profile),
+    unlock: (profileId, pin) => vault.unlock(profileId, pin),
+    selectProfile: (profileId) => vault.selectProfile(profileId),
+    confirmRecovery: (profileId, recoveryKey) => vault.confirmRecovery(profileId, recoveryKey),
+    removeProfile: (profileId) => vault.removeProfile(profileId),
+  }));
+  const recoveryKey = await window.createAccount("Ada");
+  window.fill("recovering", { recoverName: "Ada", recoveryKey });
+  await recoverAccount(window.session);
+  expect(window.state.error).toContain("already saved");
+  await vault.removeProfile(window.profile("Ada").profileId);
+  await recoverAccount(window.session);
+  expect(window.state.view).toBe("ready");
+
+  await pairByCode(window, await pairingComputer(device));
+  expect(window.state).toMatchObject({ view: "ready", selected: { accountName: "Computer" } });
 });
 
 test("an account without a typed name takes an offered one", async () => {

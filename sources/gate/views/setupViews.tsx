@@ -157,7 +157,7 @@ function protectionProps({ session, state }: GateViewProps): ProtectionSectionPr
     protection,
     pin,
     advancedOpen,
-    passkeyOffered: vault.supportsPasskeys(),
+    passkeyOffered: vault.supportsPasskeys?.(),
     onProtection: (chosen) => store.editForm({ protection: chosen }),
     onPin: (typed) => store.editForm({ pin: typed }),
     onAdvanced: () => store.editForm({ advancedOpen: !advancedOpen }),
