@@ -21,7 +21,13 @@ import { devTestPairingEnabled } from "../authGateFailure";
 import type { GateSession } from "../gateSession";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
 import { assertPageServer } from "./pageServer";
-import { chosenProtection, findStoredProfile, openNewlyStored, startSetup } from "./storedAccount";
+import {
+  assertPageSecure,
+  chosenProtection,
+  findStoredProfile,
+  openNewlyStored,
+  startSetup,
+} from "./storedAccount";
 
 export function connectCloudZoda(session: GateSession): Promise<void> {
   const { store } = session;
@@ -78,6 +84,7 @@ async function whileConnecting(
     if (store.state.view !== "connecting" && store.state.view !== "working") abandonment.abort();
   });
   try {
+    assertPageSecure();
     await attempt(abandonment.signal);
   } catch (error) {
     if (!abandonment.signal.aborted) store.showWithError("connecting", shownPairingError(error));

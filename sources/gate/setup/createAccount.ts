@@ -6,6 +6,7 @@ import type { GateSession } from "../gateSession";
 import type { NewAccount } from "../gateStore";
 import { pageServerUrl } from "./pageServer";
 import {
+  assertPageSecure,
   chosenProtection,
   findStoredProfile,
   openStoredAccount,
@@ -21,6 +22,7 @@ export async function createAccount(session: GateSession): Promise<void> {
   const { form } = store.state;
   const { protection, pin } = chosenProtection(form);
   try {
+    assertPageSecure();
     // Once the server has made the account, a refused PIN is much harder to take back.
     vault.assertProtection?.(protection, pin);
   } catch (error) {

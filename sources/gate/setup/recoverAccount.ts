@@ -2,7 +2,13 @@ import { recoverAuthV3Account } from "@zanvo/zoda/authV3/account/browserAccounts
 import type { GateSession } from "../gateSession";
 import { materialFromProfile } from "../profileUnlock";
 import { pageServerUrl } from "./pageServer";
-import { chosenProtection, openNewlyStored, setupErrorText, startSetup } from "./storedAccount";
+import {
+  assertPageSecure,
+  chosenProtection,
+  openNewlyStored,
+  setupErrorText,
+  startSetup,
+} from "./storedAccount";
 
 /** Regains an account with its recovery key. The account's other devices stay signed in. */
 export async function recoverAccount(session: GateSession): Promise<void> {
@@ -11,6 +17,7 @@ export async function recoverAccount(session: GateSession): Promise<void> {
   if (view !== "recovering") return;
   const lockAfterFailure = startSetup(session);
   try {
+    assertPageSecure();
     const { profile, recoveryKey } = await recoverAuthV3Account({
       serverUrl: await pageServerUrl(session, form.serverUrl),
       accountName: form.recoverName,

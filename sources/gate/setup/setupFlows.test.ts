@@ -6,7 +6,7 @@ import { unlockProfile } from "../profileUnlock";
 import { pairingComputer } from "../testing/pairingComputer";
 import { PIN, withAda } from "../testing/storedAccounts";
 import { SERVER_URL, type TestWindow, testDevice } from "../testing/testDevice";
-import { connectCloudZoda } from "./connectDevice";
+import { connectCloudZoda, findNearbyDevice } from "./connectDevice";
 import { createAccount, finishAccountSetup } from "./createAccount";
 import { approveDevelopmentPairing, startDevelopmentPairing } from "./developmentPairing";
 import { recoverAccount } from "./recoverAccount";
@@ -191,6 +191,32 @@ test("a caller's vault without the safeguards creates, recovers and connects acc
   await pairByCode(window, await pairingComputer(device));
   expect(window.state).toMatchObject({ view: "ready", selected: { accountName: "Computer" } });
 });
+
+test.each([
+  ["creating", createAccount],
+  ["recovering", recoverAccount],
+  ["connecting", connectCloudZoda],
+  ["connecting", findNearbyDevice],
+] as const)(
+  "%s on a page without Web Crypto asks for https and sends nothing",
+  async (view, run) => {
+    const device = await testDevice();
+    const window = await device.openWindow();
+    window.fill(view, {
+      recoverName: "Ada",
+      recoveryKey: "0".repeat(64),
+      pairingCode: "ABCDEFGHJK",
+    });
+    device.requests.length = 0;
+    vi.stubGlobal("isSecureContext", false);
+    await run(window.session);
+    expect(window.state).toMatchObject({
+      view,
+      error: expect.stringMatching(/open .* over https\.$/),
+    });
+    expect(device.requests).toEqual([]);
+  },
+);
 
 test("an account without a typed name takes an offered one", async () => {
   const window = await (await testDevice()).openWindow();

@@ -8,6 +8,7 @@ import type {
   BrowserProfileHeader,
   UnlockedBrowserProfile,
 } from "@zanvo/zoda/browserVault/profileTypes";
+import { isPageSecure } from "@zanvo/zoda/platform/browser/page";
 import {
   isPasskeyPromptDismissed,
   isServerUnavailableError,
@@ -18,6 +19,12 @@ import type { GateSession } from "../gateSession";
 import type { SetupForm } from "../gateStore";
 import { snapshotMatchesProfile } from "../initialProfileRoute";
 import { materialFromProfile, showUnlockFailure, unlockWorker } from "../profileUnlock";
+
+/** Without this check, a setup would fail only after the server or the other device has accepted it. */
+export function assertPageSecure(): void {
+  if (isPageSecure()) return;
+  throw new Error("To create, recover or connect an account, open this page over https.");
+}
 
 /**
  * Holds off the worker's "ready", which arrives before the new profile is in the list. Returns the lock

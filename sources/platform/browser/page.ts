@@ -6,6 +6,12 @@ export function pageWindow(): (Window & typeof globalThis) | null {
   return isNativeBuild || typeof document === "undefined" ? null : window;
 }
 
+/** False on a plain http page, unless its host is this device. Browsers withhold Web Crypto there. */
+export function isPageSecure(): boolean {
+  // Undefined where there is no page.
+  return globalThis.isSecureContext !== false;
+}
+
 /** False while the user works in another program, even if this window is in sight beside it. */
 export function hasWindowFocus(): boolean {
   return pageWindow()?.document.hasFocus() ?? true;
