@@ -7,7 +7,7 @@ import { fetchWithWorkerAuthorization, type RequestAuthorizer } from "./authoriz
 import { countDeliberateLock, readDeliberateLockCount } from "./lockCounter";
 import { AccountSessionTracker, isSameServerUrl, snapshotKeepsAccount } from "./requestAuthority";
 import { WorkerClient } from "./workerClient";
-import { type AccountWorkerPort, openAccountWorkerPort } from "./workerPort";
+import { type AccountWorkerPort, openAccountWorkerPort, toWorkerPort } from "./workerPort";
 import {
   type AccountAuthority,
   type AccountLockReason,
@@ -47,9 +47,13 @@ export class WebAccountSessionAgent implements AccountSessionAgent {
   private keptAccount: KeptAccount | null = null;
 
   /** Connects at once. `portFactory` supplies the port in place of a real worker. */
-  constructor(portFactory: (workerInstance: number) => AccountWorkerPort = openAccountWorkerPort) {
+  constructor(
+    portFactory: (
+      workerInstance: number,
+    ) => AccountWorkerPort | MessagePort = openAccountWorkerPort,
+  ) {
     this.worker = new WorkerClient({
-      openPort: portFactory,
+      openPort: (workerInstance) => toWorkerPort(portFactory(workerInstance)),
       onSnapshot: (snapshot) => this.publish(snapshot),
       onLockFromAnotherWindow: () => quietly(() => this.lockFromAnotherWindow()),
       // The new worker may hold no account, and it reports only changes.

@@ -40,7 +40,12 @@ export function openAccountWorkerPort(workerInstance: number): AccountWorkerPort
   };
 }
 
-export function portOfSharedWorker(port: MessagePort): AccountWorkerPort {
+/** Accepts a plain message port, too. It counts as one to a shared worker. */
+export function toWorkerPort(port: AccountWorkerPort | MessagePort): AccountWorkerPort {
+  return "postMessage" in port ? portOfSharedWorker(port) : port;
+}
+
+function portOfSharedWorker(port: MessagePort): AccountWorkerPort {
   return {
     isDedicated: false,
     post: (message) => port.postMessage(message),

@@ -1,6 +1,5 @@
 /** Runs the gate without its views: the real agent, worker script, vaults and account server, in one process. */
 import { WebAccountSessionAgent } from "@zanvo/zoda/accountAgent/webAccountSessionAgent";
-import { portOfSharedWorker } from "@zanvo/zoda/accountAgent/workerPort";
 import type { AuthV3Runtime, AuthV3RuntimeOptions } from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { AuthV3ProfileVault } from "@zanvo/zoda/browserVault/perBrowser/authV3ProfileVault";
 import { SharedDeviceBrowserVault } from "@zanvo/zoda/browserVault/sharedDevice/sharedDeviceBrowserVault";
@@ -63,7 +62,7 @@ export async function testDevice(vaultKind: "per-browser" | "shared" = "per-brow
   }
 
   function createAgent(): WebAccountSessionAgent {
-    return new WebAccountSessionAgent((instance) => portOfSharedWorker(connectToWorker(instance)));
+    return new WebAccountSessionAgent(connectToWorker);
   }
 
   return {
