@@ -47,7 +47,7 @@ export type ProfileVaultFactory = (serverUrl: string) => Promise<GateVault>;
 /** The inputs that steer the gate's behaviour. It always reads their latest values. */
 export interface GateOptions {
   /** May load its code on first use, so that the gate shows before the rest of the client has loaded. */
-  readonly runtimeFactory: AuthV3RuntimeFactory;
+  readonly runtimeFactory?: AuthV3RuntimeFactory;
   /** Opens the profile that another window unlocks, instead of announcing this window's own. */
   readonly followDeviceActiveProfile?: boolean;
   /** Disposes the runtime whenever the worker leaves "ready", and opens a new one when it is back. */

@@ -5,10 +5,15 @@ import type {
   AccountSessionSnapshot,
   UnlockedAccountMaterial,
 } from "@zanvo/zoda/accountAgent/workerProtocol";
-import type { AuthV3Runtime, AuthV3RuntimeOptions } from "@zanvo/zoda/accountRuntime/runtimeTypes";
+import type {
+  AuthV3Runtime,
+  AuthV3RuntimeFactory,
+  AuthV3RuntimeOptions,
+} from "@zanvo/zoda/accountRuntime/runtimeTypes";
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { createLog } from "@zanvo/zoda/lib/log";
+import { loadPart } from "@zanvo/zoda/platform/browser/loadPart";
 import { isRecoverableBrowserSessionError } from "./browserSessionErrors";
 import { rememberTabProfile } from "./gateMemory";
 import type { GateStore } from "./gateStore";
@@ -21,6 +26,14 @@ export type RuntimeCallbacks = Pick<
   AuthV3RuntimeOptions,
   "onLock" | "onOpenAccountMenu" | "onLockAccount" | "onSignOutAccount"
 >;
+
+const createDefaultRuntime: AuthV3RuntimeFactory = async (options) => {
+  const { createAuthV3Runtime } = await loadPart(
+    "runtime",
+    () => import("@zanvo/zoda/accountRuntime/createAuthV3Runtime"),
+  );
+  return createAuthV3Runtime(options);
+};
 
 /**
  * Runtimes share process-wide state such as the default host and the project lists. Building them one
@@ -181,7 +194,8 @@ export class RuntimeKeeper {
 
   private async build(snapshot: AccountSessionSnapshot, material: UnlockedAccountMaterial) {
     const { profileId, accountId, serverUrl, bootstrap } = snapshot;
-    const runtime = await this.options().runtimeFactory({
+    const { runtimeFactory = createDefaultRuntime } = this.options();
+    const runtime = await runtimeFactory({
       agent: this.agent,
       material,
       bootstrap,
