@@ -95,7 +95,10 @@ describe("a failed key operation", () => {
     const log = vi.fn();
     const failure = new DOMException("Bad padding", "OperationError");
     expect(readableUnlockFailure(failure, log)).toBe(KEY_OPERATION_UNLOCK_MESSAGE);
-    expect(log).toHaveBeenCalledWith(expect.any(String), "OperationError: Bad padding");
+    expect(log).toHaveBeenCalledWith(
+      "[auth-v3] Unlock failed in a key operation.",
+      "OperationError: Bad padding",
+    );
   });
 
   test("leaves a trace without foreign characters", () => {
