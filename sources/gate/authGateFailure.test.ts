@@ -29,6 +29,7 @@ describe("a failure of the account gate", () => {
   test.each([
     [" ", "the configured address"],
     ["https://zanvo.example/base//?token=1#x", "https://zanvo.example/base"],
+    ["ws://zanvo.example:99/x?token=1", "ws://zanvo.example:99/x"],
     [" my server ", "my server"],
   ])("shows the server %j as %j", (serverUrl, shown) => {
     expect(displayServerUrl(serverUrl)).toBe(shown);

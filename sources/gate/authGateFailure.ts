@@ -56,7 +56,7 @@ export function displayServerUrl(serverUrl: string): string {
   if (!URL.canParse(text)) return text;
   const { protocol, host, pathname } = new URL(text);
   // "localhost:13040" parses as a URL whose scheme is "localhost".
-  if (protocol !== "http:" && protocol !== "https:") return text;
+  if (!host) return text;
   return `${protocol}//${host}${withoutTrailingSlashes(pathname)}`;
 }
 

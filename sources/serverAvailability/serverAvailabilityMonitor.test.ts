@@ -162,6 +162,7 @@ test.each([
   ["http://[::1]:8080", "[::1]:8080"],
   [" 127.0.0.1:13040/ ", "127.0.0.1:13040"],
   ["localhost:13040", "localhost:13040"],
+  ["ws://zanvo.example:99/x", "zanvo.example:99"],
 ])("%s is displayed as %s", (url, address) => {
   expect(displayServerAddress(url)).toBe(address);
 });

@@ -49,10 +49,9 @@ export async function probeServerAvailabilityOnce(
 
 export function displayServerAddress(serverUrl: string): string {
   const text = serverUrl.trim();
-  const scheme = /^https?:\/\//i;
   // "localhost:13040" also parses, with "localhost:" as its scheme and no host.
-  if (scheme.test(text) && URL.canParse(text)) return new URL(text).host;
-  return withoutTrailingSlashes(text.replace(scheme, ""));
+  const host = URL.canParse(text) && new URL(text).host;
+  return host || withoutTrailingSlashes(text.replace(/^https?:\/\//i, ""));
 }
 
 export function formatRetryCountdown(milliseconds: number): string {
