@@ -50,9 +50,11 @@ export function ServerAvailabilityOverlay({
   useDialogFocusBoundary({ visible: isBlocking, active: true, panel });
   return (
     <>
-      <View style={styles.screen} {...{ inert: isBlocking }}>
-        <ScreenCoveredContext value={isBlocking}>{children}</ScreenCoveredContext>
-      </View>
+      {children !== undefined && (
+        <View style={styles.screen} {...{ inert: isBlocking }}>
+          <ScreenCoveredContext value={isBlocking}>{children}</ScreenCoveredContext>
+        </View>
+      )}
       {isBlocking && (
         <View
           ref={setPanel}
