@@ -83,5 +83,6 @@ test("the active account comes from the explicit host and scopes the storage key
   expect(accountScopedStorageKey(" theme ")).toBe("zanvo-zoda.account.acct%2E7.theme");
   expect(accountScopedStorageKey("theme", "a b/c")).toBe("zanvo-zoda.account.a%20b%2Fc.theme");
   expect(accountScopedStorageKey("theme", null)).toBeNull();
+  expect(accountScopedStorageKey("theme", undefined)).toBeNull();
   expect(accountScopedStorageKey(" ", "a")).toBeNull();
 });
