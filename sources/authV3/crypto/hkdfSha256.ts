@@ -1,7 +1,7 @@
 import { concatBytes, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
 
-/** HMAC and HKDF take an async digest function, because the phone's SHA-256 is asynchronous. */
-export type Sha256 = (message: Uint8Array) => Promise<Uint8Array>;
+/** HMAC and HKDF wait for each digest, because the phone's SHA-256 is asynchronous. */
+export type Sha256 = (message: Uint8Array) => Uint8Array | Promise<Uint8Array>;
 
 const BLOCK_BYTES = 64;
 
