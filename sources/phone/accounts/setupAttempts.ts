@@ -66,7 +66,7 @@ export interface NewProfileHandlers {
   /** The profile is stored and unlocked. */
   readonly onUnlocked: (profile: UnlockedAccountProfile) => void;
   /** The profile was stored after the user had left, so it stays locked and only joins the list. */
-  readonly onProfilesChanged: () => void;
+  readonly onProfilesChanged?: () => void;
 }
 
 export async function openNewProfile(
@@ -96,5 +96,5 @@ function openUnlocked(
     return;
   }
   lockAgain(unlocked);
-  onProfilesChanged();
+  onProfilesChanged?.();
 }
