@@ -159,11 +159,11 @@ export function shouldAutoUnlockNativeDeviceProfile({
 /** Whether to show the waiting view for an automatic unlock instead of the account list. */
 export function shouldShowNativeAutoUnlockPending({
   mode,
-  error,
+  error = null,
   ...profile
 }: AutoUnlockCase & {
   readonly mode: SetupState["mode"];
-  readonly error: string | null;
+  readonly error?: string | null;
 }): boolean {
   return mode === "choose" && error === null && qualifiesForAutoUnlock(profile);
 }
