@@ -87,7 +87,7 @@ export function createVerifiedMobileUiUpdate(update: {
     throw new Error("The downloaded mobile UI declares an invalid API version.");
   }
   const mobileUiApiVersion = declared ?? null;
-  if (source.kind === "published-feed" && mobileUiApiVersion !== PUBLISHED_API_VERSION) {
+  if (source?.kind === "published-feed" && mobileUiApiVersion !== PUBLISHED_API_VERSION) {
     throw new Error("A published mobile UI must use the signed API v1 manifest.");
   }
   const registration = {
