@@ -72,6 +72,18 @@ describe("the server's snapshot", () => {
     });
   });
 
+  test("counts the lines of files that are named like members of every object", async () => {
+    const response = gitStatus(" M __proto__\0?? constructor\0", {
+      numstat: { stdout: "2\t1\t__proto__\0" },
+      untrackedNumstat: { constructor: "3\t0\tconstructor\0" },
+    });
+    const { host } = createRoutedHost({ [post("git-status")]: response });
+    expect((await host.sessions.getGitStatusFiles("s1"))?.unstagedFiles).toMatchObject([
+      { fullPath: "__proto__", linesAdded: 2, linesRemoved: 1 },
+      { fullPath: "constructor", linesAdded: 3, linesRemoved: 0 },
+    ]);
+  });
+
   test("tells an absent repository from a failed status", async () => {
     const { host, routes } = createRoutedHost({
       [post("git-status")]: gitStatus("", {

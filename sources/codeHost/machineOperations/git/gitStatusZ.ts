@@ -1,4 +1,5 @@
 /** Parses the NUL-separated output of `git status --porcelain=v1 -z` and `git diff --numstat -z`. */
+import { lookUp } from "@zanvo/zoda/lib/records";
 import { withoutTrailingSlashes } from "@zanvo/zoda/lib/urlPath";
 import type { GitFileStatus, GitStatusFile, GitStatusFiles } from "@zanvo/zoda/records/git";
 import { describeFilePath } from "../machinePaths";
@@ -7,6 +8,9 @@ export interface LineCounts {
   readonly added: number;
   readonly removed: number;
 }
+
+/** A file may be named "__proto__": read with `lookUp`, and build with `Object.fromEntries`. */
+export type LineCountsByPath = Readonly<Record<string, LineCounts>>;
 
 interface PorcelainEntry {
   /** The status letter of the index, then that of the work tree. */
@@ -51,10 +55,7 @@ export function parseUntrackedPathsZ(status: string): string[] {
     .map(({ path }) => path);
 }
 
-export function parseGitStatusFilesZ(
-  status: string,
-  counts: ReadonlyMap<string, LineCounts>,
-): GitStatusFiles {
+export function parseGitStatusFilesZ(status: string, counts: LineCountsByPath): GitStatusFiles {
   const { branch, entries } = readPorcelain(status);
   const stagedFiles: GitStatusFile[] = [];
   const unstagedFiles: GitStatusFile[] = [];
@@ -63,8 +64,8 @@ export function parseGitStatusFilesZ(
       ...describeFilePath(path),
       status: STATUS_BY_LETTER.get(letter) ?? "modified",
       isStaged,
-      linesAdded: counts.get(path)?.added ?? 0,
-      linesRemoved: counts.get(path)?.removed ?? 0,
+      linesAdded: lookUp(counts, path)?.added ?? 0,
+      linesRemoved: lookUp(counts, path)?.removed ?? 0,
       ...(oldPath !== undefined && { oldPath }),
     });
     const index = letters.charAt(0);
@@ -82,7 +83,7 @@ export function parseGitStatusFilesZ(
 }
 
 /** A binary file counts no lines. A rename counts for its new path. */
-export function parseNumstatZ(text: string): Map<string, LineCounts> {
+export function parseNumstatZ(text: string): LineCountsByPath {
   const counts = new Map<string, LineCounts>();
   const fields = text.split("\0");
   for (let index = 0; index < fields.length; index += 1) {
@@ -97,7 +98,7 @@ export function parseNumstatZ(text: string): Map<string, LineCounts> {
     }
     if (path) counts.set(path, { added: readCount(added), removed: readCount(removed) });
   }
-  return counts;
+  return Object.fromEntries(counts);
 }
 
 function readPorcelain(status: string): { branch: string | null; entries: PorcelainEntry[] } {

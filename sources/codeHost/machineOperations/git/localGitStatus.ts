@@ -34,7 +34,7 @@ export async function readLocalGitStatus(
   if (failed) throw gitStatusError(failed.stderr.trim());
   const statusText = relativizeGitStatusZ(status.stdout, prefix.stdout);
 
-  const counts = parseNumstatZ(await outputOrNothing(GIT_NUMSTAT));
+  const counts = new Map(Object.entries(parseNumstatZ(await outputOrNothing(GIT_NUMSTAT))));
   const untracked = parseUntrackedPathsZ(statusText)
     .filter((path) => !counts.has(path))
     .slice(0, MAX_MEASURED_UNTRACKED_PATHS);
@@ -49,5 +49,5 @@ export async function readLocalGitStatus(
     for (const [path, { added }] of parseUntrackedNumstatBatch(output, marker, paths))
       counts.set(path, { added, removed: 0 });
   }
-  return parseGitStatusFilesZ(statusText, counts);
+  return parseGitStatusFilesZ(statusText, Object.fromEntries(counts));
 }

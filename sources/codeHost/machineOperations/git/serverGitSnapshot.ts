@@ -11,7 +11,12 @@ import { serverRequests } from "../scopedFiles";
 import { type SessionMachine, sessionTarget } from "../sessionCommands";
 import { GIT_NUMSTAT, GIT_PREFIX, GIT_STATUS } from "./gitCommands";
 import { parseGitBranchesFormatted, parseGitLogZ } from "./gitOutput";
-import { parseGitStatusFilesZ, parseNumstatZ, relativizeGitStatusZ } from "./gitStatusZ";
+import {
+  type LineCountsByPath,
+  parseGitStatusFilesZ,
+  parseNumstatZ,
+  relativizeGitStatusZ,
+} from "./gitStatusZ";
 
 const statusResultSchema = v.object({
   exitZoda: v.pipe(v.number(), v.integer()),
@@ -100,11 +105,11 @@ async function reconcileLegacyServerGitSnapshot(
   };
 }
 
-function lineCountsOf({ numstat, untrackedNumstat }: WorkTreeOutput) {
-  const counts = parseNumstatZ(numstat);
+function lineCountsOf({ numstat, untrackedNumstat }: WorkTreeOutput): LineCountsByPath {
+  const counts = new Map(Object.entries(parseNumstatZ(numstat)));
   for (const [path, text] of Object.entries(untrackedNumstat)) {
-    const [measured] = parseNumstatZ(firstString(text) ?? "").values();
+    const [measured] = Object.values(parseNumstatZ(firstString(text) ?? ""));
     if (measured) counts.set(path, { added: measured.added, removed: 0 });
   }
-  return counts;
+  return Object.fromEntries(counts);
 }

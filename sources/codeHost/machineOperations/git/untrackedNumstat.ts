@@ -96,7 +96,7 @@ function findStandaloneOutputLine(
 
 function parseSingleNumstatBlock(block: string): LineCounts | null {
   if (!SINGLE_RECORD.test(block)) return null;
-  const [counts] = parseNumstatZ(block).values();
+  const [counts] = Object.values(parseNumstatZ(block));
   return counts && Number.isSafeInteger(counts.added) && Number.isSafeInteger(counts.removed)
     ? counts
     : null;
