@@ -29,7 +29,7 @@ export type MachineRecordDecryptorFactory = () => Promise<MachineRecordDecryptor
 export interface MachineRecordDecryptorDependencies {
   readonly syncCrypto?: SyncCrypto;
   getAccountContentKey(): Promise<Uint8Array | null>;
-  readCurrentOwnerScope(): ReadOwnerScope;
+  readCurrentOwnerScope(): ReadOwnerScope | null;
 }
 
 /** Creates the content encryption once per owner scope. A failed creation is tried again next time. */
@@ -38,11 +38,14 @@ export function createMachineRecordDecryptorFactory({
   getAccountContentKey,
   readCurrentOwnerScope,
 }: MachineRecordDecryptorDependencies): MachineRecordDecryptorFactory {
-  let entry: { readonly owner: string; readonly encryption: Promise<Encryption | null> } | null =
-    null;
+  let entry: {
+    readonly owner: string | null;
+    readonly encryption: Promise<Encryption | null>;
+  } | null = null;
   return async () => {
     if (!syncCrypto) return null;
-    const owner = readOwnerScopeKey(readCurrentOwnerScope());
+    const scope = readCurrentOwnerScope();
+    const owner = scope && readOwnerScopeKey(scope);
     if (entry?.owner !== owner) {
       entry = {
         owner,

@@ -6,6 +6,7 @@ import { encodeBase64, encodeBase64Url } from "@zanvo/zoda/lib/bytes";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { bootstrapStandaloneZanvoZodaHost } from "../hostBootstrap";
 import { createRoutedHost, heldRoute, IDENTITY } from "../testing/routedHost";
+import { createMachineRecordDecryptorFactory } from "./machineRecords";
 
 const ACCOUNT_KEY = new Uint8Array(32).fill(251);
 const WORKSPACE = {
@@ -134,6 +135,18 @@ describe("machines", () => {
     ]);
     await host.machines.listMachines();
     expect(requests).toHaveLength(2);
+  });
+
+  test("are decrypted with one encryption also while there is no owner", async () => {
+    const create = vi.fn(Encryption.create);
+    const getDecryptor = createMachineRecordDecryptorFactory({
+      syncCrypto: { create },
+      getAccountContentKey: async () => ACCOUNT_KEY,
+      readCurrentOwnerScope: () => null,
+    });
+    expect(await getDecryptor()).not.toBeNull();
+    await getDecryptor();
+    expect(create).toHaveBeenCalledTimes(1);
   });
 
   test("the next account gets neither the last one's list nor its encryption", async () => {
