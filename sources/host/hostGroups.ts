@@ -126,7 +126,7 @@ export interface ZanvoZodaHostWorkspaces {
   createWorkspace(input: WorkspaceInput): Promise<WorkspaceSummary>;
   updateWorkspace(id: string, patch: WorkspaceInput): Promise<void>;
   deleteWorkspace(id: string): Promise<void>;
-  refreshWorkspaces(): Promise<void>;
+  refreshWorkspaces?(): Promise<void>;
 }
 
 export interface SessionListOperations {

@@ -138,7 +138,7 @@ export interface StandaloneZanvoZodaHost extends ZanvoZodaHost {
   readonly auth: ZanvoZodaHostAuth & Required<Pick<ZanvoZodaHostAuth, "getAccountContentKey">>;
   readonly api: Required<Omit<ZanvoZodaHostApi, "getServerUrl">> & { getServerUrl(): string };
   readonly machines: ZanvoZodaHostMachines;
-  readonly workspaces: ZanvoZodaHostWorkspaces;
+  readonly workspaces: Required<ZanvoZodaHostWorkspaces>;
   readonly sessions: ZanvoZodaHostSessions;
   readonly fileReferences: ZanvoZodaHostFileReferences;
   readonly store: ZanvoZodaStore;

@@ -110,6 +110,8 @@ export interface ZanvoZodaStoreOperations {
   deleteSession(sessionId: string): void;
   applyMachines(rows: readonly MachineRow[], replace?: boolean): void;
   applyWorkspaces(rows: readonly WorkspaceRow[], replace?: boolean): void;
+  /** Only stores of other programs have it. */
+  removeWorkspace?(id: string): void;
 
   /** Replaces the transcript, keeping sent messages that the new list cannot contain yet. */
   applySessionMessages(

@@ -14,7 +14,7 @@ import { jsonRequest, readRequiredArrayPayload } from "../syncClient/wireValues"
 import { loadResource, sharePerOwner } from "./resourceRefresh";
 import { normalizeWorkspace, toWorkspaceSummary } from "./workspaceRecords";
 
-export function createWorkspacesGroup(context: HostContext): ZanvoZodaHostWorkspaces {
+export function createWorkspacesGroup(context: HostContext): Required<ZanvoZodaHostWorkspaces> {
   const { store, api, serverPersistence } = context;
 
   let finishedWrites = 0;

@@ -132,6 +132,25 @@ test("a created workspace that the list does not show yet is built from the resp
   });
 });
 
+test("a host without a list refresh needs none, and its store may remove deleted workspaces", async () => {
+  const summary = { id: "w2", name: "App", path: "/app", executionEnvironmentId: "e1" };
+  const removeWorkspace = vi.fn();
+  const host = setTestHost({
+    workspaces: {
+      createWorkspace: async () => summary,
+      updateWorkspace: async () => undefined,
+      deleteWorkspace: async () => undefined,
+    } as never,
+  });
+  const state = { ...host.store.getSnapshot(), removeWorkspace };
+  vi.spyOn(host.store, "getSnapshot").mockReturnValue(state);
+  expect(await workspaceCreate({})).toMatchObject({ id: "w2", title: "App", cwd: "/app" });
+  await workspacePatch("w2", { title: "Renamed", executionEnvironmentId: "e1" });
+  await sync.refreshWorkspaces();
+  await workspaceDelete("w2");
+  expect(removeWorkspace).toHaveBeenCalledWith("w2");
+});
+
 describe("analytics", () => {
   const cost = { costMicros: 5, knownCostCalls: 1, unknownCostCalls: 0, model: "m" };
   const day = { ...cost, day: "2026-01-02", totalTokens: null };

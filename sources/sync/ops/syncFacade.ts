@@ -24,7 +24,7 @@ export const sync = {
     await getDefaultZanvoZodaHost().machines?.refreshMachines?.();
   },
   async refreshWorkspaces(): Promise<void> {
-    await getDefaultZanvoZodaHost().workspaces?.refreshWorkspaces();
+    await getDefaultZanvoZodaHost().workspaces?.refreshWorkspaces?.();
   },
   async refreshSessions(): Promise<void> {
     await hostSessions().refreshSessions?.();

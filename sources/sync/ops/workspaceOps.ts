@@ -25,7 +25,7 @@ export async function workspaceCreate(fields: WorkspaceFields): Promise<Workspac
     ...NO_WORKSPACE_SETTINGS,
     ...toHostInput(fields),
   });
-  await workspaces.refreshWorkspaces();
+  await workspaces.refreshWorkspaces?.();
   const { name, path, labels, ...created } = summary;
   return (
     store?.getSnapshot().workspaces.get(summary.id) ??
@@ -43,13 +43,15 @@ export async function workspaceCreate(fields: WorkspaceFields): Promise<Workspac
 export async function workspacePatch(id: string, patch: WorkspaceFields): Promise<Workspace> {
   const { workspaces, store } = workspaceHost();
   await workspaces.updateWorkspace(id, toHostInput(patch));
-  await workspaces.refreshWorkspaces();
+  await workspaces.refreshWorkspaces?.();
   return store?.getSnapshot().workspaces.get(id) ?? normalizeWorkspace({ ...patch, id });
 }
 
-/** The host also removes the workspace from its store. */
+/** This client's host removes the workspace from its store itself; another host's store may offer to. */
 export async function workspaceDelete(id: string): Promise<void> {
-  await workspaceHost().workspaces.deleteWorkspace(id);
+  const { workspaces, store } = workspaceHost();
+  await workspaces.deleteWorkspace(id);
+  store?.getSnapshot().removeWorkspace?.(id);
 }
 
 function workspaceHost() {
