@@ -100,6 +100,15 @@ test("of one computer's records the online one is kept, at the first one's posit
   expect(kept.map(({ id }) => id)).toEqual(["online", "other", "unrelated"]);
 });
 
+test("a record without an activity time counts with its last change, else its creation", () => {
+  const metadata = { hostInstanceId: "h" };
+  const of = (id: string, times: Partial<Machine>) =>
+    machine({ id, metadata, activeAt: undefined, updatedAt: undefined, ...times });
+  const records = [of("c", { createdAt: 3 }), of("b", { updatedAt: 4 }), of("a", { activeAt: 5 })];
+  const keptOf = (machines: Machine[]) => deduplicatePhysicalMachines(machines)[0]?.id;
+  expect([keptOf(records), keptOf(records.slice(0, 2).reverse())]).toEqual(["a", "b"]);
+});
+
 describe("target readiness", () => {
   const environment: ExecutionEnvironment = {
     id: "e1",
@@ -143,7 +152,7 @@ describe("target readiness", () => {
     ).toMatchObject({ ready: true, machineId: null });
   });
 
-  test("a session needs an environment, but a browser sandbox needs no host", () => {
+  test("a session or project needs an environment, but a browser sandbox needs no host", () => {
     const readinessOf = (target: Parameters<typeof getSessionTargetReadiness>[0]) =>
       getSessionTargetReadiness(target, null, [], [], false);
     expect(readinessOf({ executionEnvironmentId: " " })).toMatchObject({ kind: "not-linked" });
@@ -151,6 +160,9 @@ describe("target readiness", () => {
       ready: true,
       executionEnvironmentId: "e1",
       machineId: null,
+    });
+    expect(getWorkspaceTargetReadiness({ state: "ready" }, [], [], "")).toMatchObject({
+      kind: "not-linked",
     });
   });
 

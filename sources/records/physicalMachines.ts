@@ -31,5 +31,11 @@ export function isWorkTargetMachine(machine: Pick<Machine, "metadata">): boolean
 function isPreferred(candidate: Machine, current: Machine): boolean {
   const online = machineIsOnline(candidate);
   if (online !== machineIsOnline(current)) return online;
-  return (candidate.activeAt - current.activeAt || candidate.id.localeCompare(current.id)) > 0;
+  const later = activityTime(candidate) - activityTime(current);
+  return (later || candidate.id.localeCompare(current.id)) > 0;
+}
+
+/** Another program's record may lack its times. */
+function activityTime({ activeAt, updatedAt, createdAt }: Partial<Machine>): number {
+  return activeAt ?? updatedAt ?? createdAt ?? 0;
 }

@@ -21,7 +21,8 @@ export interface ExecutionEnvironmentSnapshotGate {
   readonly message: string;
 }
 
-type WorkspaceTarget = Pick<Workspace, "state" | "lastError" | "executionEnvironmentId">;
+type WorkspaceTarget = Pick<Workspace, "state"> &
+  Partial<Pick<Workspace, "lastError" | "executionEnvironmentId">>;
 
 export function getSessionTargetReadiness(
   session: Pick<Session, "executionEnvironmentId" | "executionTarget"> | null | undefined,
@@ -55,7 +56,7 @@ export function getWorkspaceTargetReadiness(
 ): TargetReadiness {
   if (!workspace) return notReady("loading", "Opening the project…");
   if (workspace.state !== "ready") return workspaceNotReady(workspace);
-  const environmentId = workspace.executionEnvironmentId.trim();
+  const environmentId = workspace.executionEnvironmentId?.trim();
   if (!environmentId) {
     return notReady("not-linked", "No execution environment is linked to this project.");
   }
