@@ -26,7 +26,7 @@ export interface ExtensionManifest {
   readonly publisherTrustStatus?: unknown;
   readonly shiftSource?: unknown;
   readonly contractIds?: readonly string[];
-  readonly components: readonly ExtensionComponent[];
+  readonly components?: readonly ExtensionComponent[];
   readonly provides?: readonly ProvidesEntry[];
 }
 

@@ -48,8 +48,8 @@ export function isExtensionActiveForMachine(
   const record = enabledRecord(state, extensionId);
   const manifest = state.catalog.find(({ id }) => id === extensionId);
   if (!record || !manifest) return false;
-  const targets = manifest.components.filter(({ cell }) => cell === "target");
-  if (targets.length === 0) return true;
+  const targets = manifest.components?.filter(({ cell }) => cell === "target");
+  if (!targets?.length) return true;
   if (!machineId) return false;
   return record.components.some(
     ({ componentId, enabled, machineIds }) =>

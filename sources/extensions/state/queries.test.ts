@@ -91,6 +91,12 @@ test.each([
   ]);
 });
 
+test("an extension whose manifest lists no components is active everywhere", () => {
+  const state = stateWith(installedItem("e"));
+  const catalog = state.catalog.map(({ components, ...manifest }) => manifest);
+  expect(isExtensionActiveForMachine({ ...state, catalog }, "e", "m1")).toBe(true);
+});
+
 test("each query filters by its own fields, and no entry can claim another extension", () => {
   const provides = [
     provided("action", "second", { placements: ["x", "here"], extensionId: "trusted" }),
