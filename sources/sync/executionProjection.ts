@@ -1,4 +1,6 @@
 /** Derives what task lists show from a validated execution progress overview. */
+import { count, nonNegativeNumber, positiveCount } from "@zanvo/zoda/lib/schemas";
+import * as v from "valibot";
 import type { ForecastProjection } from "./projectIntelligence/execution/forecast";
 import type { ExecutionProgressOverview } from "./projectIntelligence/execution/overview";
 
@@ -57,7 +59,7 @@ export function projectedSteps(
 ): ProjectedSteps | null {
   if (!projection?.scopeMatchesCurrentRevision) return null;
   const { verifiedStepCount: done, totalCurrentStepCount: total } = projection;
-  return done !== null && total !== null && total >= 1 && done <= total ? { done, total } : null;
+  return v.is(count, done) && v.is(positiveCount, total) && done <= total ? { done, total } : null;
 }
 
 /** In milliseconds. A pending or unconfirmed approval hides the remaining time. */
@@ -66,7 +68,8 @@ export function projectedRemaining(
 ): number | null {
   if (!projection?.scopeMatchesCurrentRevision || projection.approvalWait.state !== "none")
     return null;
-  return projection.remainingDurationMilliseconds;
+  const { remainingDurationMilliseconds: remaining } = projection;
+  return v.is(nonNegativeNumber, remaining) ? remaining : null;
 }
 
 /** For an overview that could not be refreshed: keeps verified progress, drops what goes stale. */

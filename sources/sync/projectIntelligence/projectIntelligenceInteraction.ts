@@ -76,7 +76,7 @@ export function parseProjectIntelligenceInteraction(
 }
 
 interface InteractionCarrier extends ProjectOwner {
-  readonly scope: ProjectOwner;
+  readonly scope?: ProjectOwner | null;
   readonly recordKind: string;
   readonly recordId: string;
   readonly revision: number;
@@ -90,7 +90,7 @@ interface InteractionCarrier extends ProjectOwner {
 export function readProjectIntelligenceRecordInteraction(
   record: InteractionCarrier | null | undefined,
 ): ProjectIntelligenceInteraction | null {
-  if (!record || !hasOwner(record.scope, record)) return null;
+  if (!record?.scope || !hasOwner(record.scope, record)) return null;
   return parseProjectIntelligenceInteraction(record.interaction, {
     ...record,
     requestedAccountId: record.accountId,

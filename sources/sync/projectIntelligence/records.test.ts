@@ -4,6 +4,7 @@ import {
   fetchProjectIntelligenceCurrentRecord,
   fetchProjectIntelligenceCurrentRecords,
 } from "./currentRecords";
+import { readProjectIntelligenceRecordInteraction } from "./projectIntelligenceInteraction";
 import { isProjectIntelligenceSource } from "./projectIntelligenceSources";
 import { normalizeCurrentRecordInteraction } from "./record";
 import { isSameScope } from "./scope";
@@ -103,6 +104,12 @@ test.each([
     record("a", { revisionRecordId: "r1", interaction: sent }),
   );
   expect(normalized.interaction).toEqual(trusted ? sent : null);
+});
+
+test("a record without a scope has no trusted interaction", () => {
+  const { scope, ...carrier } = record("a", { revisionRecordId: "r1", interaction: interaction() });
+  expect(readProjectIntelligenceRecordInteraction({ ...carrier, scope })).not.toBeNull();
+  expect(readProjectIntelligenceRecordInteraction(carrier)).toBeNull();
 });
 
 test.each([

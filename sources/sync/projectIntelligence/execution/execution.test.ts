@@ -12,6 +12,7 @@ import {
 } from "../../executionProjection";
 import { controlWorkbenchTask, getWorkbenchTaskSafety } from "../../workbenchTaskControl";
 import { filled, SCOPE, TIME } from "../testing/fixtures";
+import type { ForecastProjection } from "./forecast";
 import { isExecutionProgressOverview } from "./overview";
 
 const IDS = { attemptId: "a1", workItemId: "w1" };
@@ -172,6 +173,17 @@ describe("the overview", () => {
       [{ done: 3, total: 5 }, null],
     ]);
     expect(isExecutionProgressOverview(unconfirmed, SCOPE)).toBe(true);
+  });
+
+  test.each([
+    { verifiedStepCount: -1, remainingDurationMilliseconds: -1 },
+    { verifiedStepCount: 2.5, remainingDurationMilliseconds: Number.POSITIVE_INFINITY },
+    { verifiedStepCount: 6, remainingDurationMilliseconds: Number.NaN },
+    { verifiedStepCount: 0, totalCurrentStepCount: 0, remainingDurationMilliseconds: null },
+  ])("gives neither impossible counts nor impossible times (%#)", async (changes) => {
+    const { projection } = taskExecution(await read(), TASK);
+    const changed = { ...projection, ...changes } as ForecastProjection;
+    expect([projectedSteps(changed), projectedRemaining(changed)]).toEqual([null, null]);
   });
 
   test("has no projection for a later revision of the task", async () => {
