@@ -1,8 +1,8 @@
 import type { SignalingPeer } from "@zanvo/signaling";
 import { createListeners } from "@zanvo/zoda/lib/store";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createTunnelTransport, resolveDaemonPeer } from "./meshTunnelTransport";
-import type { PeerChannelHandle, PeerMesh } from "./peerMesh";
+import { createTunnelTransport, resolveDaemonPeer, type TunnelMesh } from "./meshTunnelTransport";
+import type { PeerChannelHandle } from "./peerMesh";
 import { parseFrame, serializeFrame, type TunnelFrame } from "./tunnelFrames";
 
 const machine = (deviceId: string, changes: Partial<SignalingPeer> = {}): SignalingPeer => ({
@@ -22,17 +22,14 @@ const announce = (deviceId: string): void =>
   announcements.emit(deviceId, { send: () => undefined, close: () => undefined });
 
 /** Another program's mesh, with no more than a tunnel needs. */
-const mesh: PeerMesh = {
+const mesh: TunnelMesh = {
   onPeer: (listener) => announcements.subscribe(listener),
   onMessage: (listener) => messages.subscribe(listener),
   send(deviceId, data): void {
     sent.push([deviceId, parseFrame(data)]);
   },
   getPeers: () => peers.map(({ deviceId }) => deviceId),
-  getConnectedPeers: () => [],
   getPeerInfo: () => peers,
-  broadcast: () => undefined,
-  close: () => undefined,
 };
 
 beforeEach(() => {

@@ -11,6 +11,10 @@ import {
 
 const PEER_LIMIT_MS = 20_000;
 
+/** What a tunnel needs of a mesh. It uses the other members where they exist. */
+export type TunnelMesh = Partial<PeerMesh> &
+  Pick<PeerMesh, "getPeers" | "getPeerInfo" | "onPeer" | "onMessage" | "send">;
+
 /** Returns the id of the only peer that serves tunnels; null if there is none or more than one. */
 export function resolveDaemonPeer(
   mesh: Pick<PeerMesh, "getPeerInfo">,
@@ -30,14 +34,14 @@ export function resolveDaemonPeer(
 
 /** Creates a transport that sends each request to whichever peer is currently the machine. */
 export function createTunnelTransport(
-  mesh: PeerMesh,
+  mesh: TunnelMesh,
   options: TunnelTransportOptions & { readonly machineId?: string } = {},
 ): TunnelTransport {
   const { machineId } = options;
   const absence = machineId
     ? `Machine peer ${machineId} did not connect`
     : "No daemon peer connected";
-  const readyPeers = new Set(mesh.getConnectedPeers());
+  const readyPeers = new Set(mesh.getConnectedPeers?.());
   const changes = createListeners<[]>();
   let bound: { readonly peerId: string; readonly client: TunnelClient } | null = null;
   let closed = false;
@@ -82,7 +86,7 @@ export function createTunnelTransport(
   return createClientTransport(getClient, close, options);
 }
 
-function channelTo(mesh: PeerMesh, peerId: string): TunnelMessageChannel {
+function channelTo(mesh: TunnelMesh, peerId: string): TunnelMessageChannel {
   return {
     send(message) {
       if (mesh.send(peerId, message) === false) throw new Error("The machine is not connected.");
