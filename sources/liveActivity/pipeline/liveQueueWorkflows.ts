@@ -1,7 +1,7 @@
 /** The live queue's workflow rows. A run can be reported twice, or be mirrored by a background job. */
-import { encodeHex, encodeUtf8 } from "@zanvo/zoda/lib/bytes";
+import { encodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import { lookUp } from "@zanvo/zoda/lib/records";
-import { sha256Sync } from "@zanvo/zoda/platform/crypto";
+import { sha256HexPure } from "@zanvo/zoda/platform/crypto";
 import { queueSourceKey } from "@zanvo/zoda/sync/readScopes";
 import { isUnfinished } from "./liveQueueStates";
 import type {
@@ -92,7 +92,7 @@ function completeIdentity({ id, sourceIdentity }: WorkflowQueueItem): WorkflowRu
 function identityDigest({ scope, definitionId, instanceId, runId }: WorkflowRunIdentity): string {
   const projectId = scope.kind === "project" ? scope.projectId : null;
   const key = JSON.stringify(["workflow", scope.kind, projectId, definitionId, instanceId, runId]);
-  return encodeHex(sha256Sync(encodeUtf8(`zanvo-live-queue-workflow-v1\0${key}`)));
+  return sha256HexPure(encodeUtf8(`zanvo-live-queue-workflow-v1\0${key}`));
 }
 
 /** A job mirrors a run when it names the run and contradicts neither its workspace nor its scope. */

@@ -1,11 +1,11 @@
 // Loads a release from the public mobile UI feed and verifies each document's size and digest.
 
-import { decodeUtf8, encodeHex } from "@zanvo/zoda/lib/bytes";
+import { decodeUtf8 } from "@zanvo/zoda/lib/bytes";
 import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { isRecord, parseJson, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { readBoundedBytes } from "@zanvo/zoda/lib/responseBody";
 import { buildSettings } from "@zanvo/zoda/platform/buildSettings";
-import { sha256 } from "@zanvo/zoda/platform/crypto";
+import { sha256Hex } from "@zanvo/zoda/platform/crypto";
 import { MANIFEST_MEDIA_TYPE } from "@zanvo/zoda/platform/updates/updateProtocol";
 import {
   isChannel,
@@ -171,7 +171,7 @@ export async function assertPinned(
   bytes: Uint8Array,
   pin: Pick<FeedPin, "sha256" | "sizeBytes">,
 ): Promise<void> {
-  if (bytes.length !== pin.sizeBytes || encodeHex(await sha256(bytes)) !== pin.sha256) {
+  if (bytes.length !== pin.sizeBytes || (await sha256Hex(bytes)) !== pin.sha256) {
     throw new Error("The published mobile UI object failed its digest or size check.");
   }
 }

@@ -15,7 +15,8 @@ import {
   randomUuid,
   sealAead,
   sealBox,
-  sha256,
+  sha256Hex,
+  sha256HexPure,
   sha256Sync,
   sign,
   signingKeyPair,
@@ -68,8 +69,8 @@ test("a plain http page, which has no Web Crypto, can still hash", async () => {
 
 test("digests, keyed digests and password hashes match the published values", async () => {
   const abc = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
-  expect(encodeHex(await sha256(encodeUtf8("abc")))).toBe(abc);
-  expect(encodeHex(sha256Sync(encodeUtf8("abc")))).toBe(abc);
+  expect(await sha256Hex(encodeUtf8("abc"))).toBe(abc);
+  expect(sha256HexPure(encodeUtf8("abc"))).toBe(abc);
   expect(encodeHex(await hmacSha512(new Uint8Array(), new Uint8Array())).slice(0, 16)).toBe(
     "b936cee86c9f87aa",
   );

@@ -150,6 +150,15 @@ export function sha256Sync(message: Uint8Array): Bytes {
   return sha256Now(message) as Bytes;
 }
 
+export async function sha256Hex(message: Uint8Array): Promise<string> {
+  return encodeHex(await sha256(message));
+}
+
+/** Gives the same digits at once, without the platform's own hashing. */
+export function sha256HexPure(message: Uint8Array): string {
+  return encodeHex(sha256Sync(message));
+}
+
 export async function hmacSha512(key: Uint8Array, message: Uint8Array): Promise<Bytes> {
   // Web Crypto rejects an empty key. One zero byte is equivalent, since HMAC pads keys with zeros.
   const material = (key.length === 0 ? new Uint8Array(1) : key) as Bytes;

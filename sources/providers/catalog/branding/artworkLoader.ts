@@ -1,12 +1,14 @@
 /** Loads a family's artwork files. Nothing is returned before its address, type, size and digest pass. */
 import { getOptionalDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
-import { decodeAnyBase64, decodeUtf8, encodeBase64, encodeHex } from "@zanvo/zoda/lib/bytes";
+import { decodeAnyBase64, decodeUtf8, encodeBase64 } from "@zanvo/zoda/lib/bytes";
 import { lookUp } from "@zanvo/zoda/lib/records";
 import { readBytesWithin } from "@zanvo/zoda/lib/responseBody";
-import { sha256 } from "@zanvo/zoda/platform/crypto";
+import { sha256Hex } from "@zanvo/zoda/platform/crypto";
 import { discardResponseBody, requestOk } from "@zanvo/zoda/server/requests";
 import type { ProviderBrandAsset } from "../catalogTypes";
 import { BUILTIN_PACKAGE_ID, isAssetDigest } from "../identifiers";
+
+export { sha256Hex, sha256HexPure } from "@zanvo/zoda/platform/crypto";
 
 const SVG = "image/svg+xml";
 const MAXIMUM_BYTES = { "image/png": 1_048_576, [SVG]: 262_144 };
@@ -60,7 +62,7 @@ async function readAndVerify(
     : await download(file, maximum);
   if (bytes.length === 0 || bytes.length > maximum)
     throw new Error("Provider branding bytes are empty or too large.");
-  if (DIGEST_PREFIX + encodeHex(await sha256(bytes)) !== file.digest) {
+  if (DIGEST_PREFIX + (await sha256Hex(bytes)) !== file.digest) {
     throw new Error("Provider branding bytes failed digest verification.");
   }
   if (file.mediaType !== SVG) return `data:${file.mediaType};base64,${encodeBase64(bytes)}`;
