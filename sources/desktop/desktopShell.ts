@@ -12,6 +12,7 @@ import { isProductAvailable } from "./productPolicy";
 
 export {
   hasDesktopShell as isDesktopShell,
+  hasDesktopShell as isTauriDesktop,
   hasDesktopShell as isZanvoNativeAvailable,
 } from "@zanvo/zoda/platform/target";
 
