@@ -43,10 +43,10 @@ export async function getSessionAgentRuntimeBinding(
 }
 
 /** Runs the work for the signed-in account and aborts it as soon as account, server or host changes. */
-async function withRuntimeOwner<Result>(
+export async function withRuntimeOwner<Result>(
   executionEnvironmentId: string,
   callerSignal: AbortSignal | undefined,
-  work: (owner: RuntimeOwner) => Promise<Result>,
+  work: (owner: RuntimeOwner) => Result | Promise<Result>,
 ): Promise<Result> {
   if (!isTrimmedText(executionEnvironmentId, MAX_ID_LENGTH)) {
     throw new Error("Choose an execution host before selecting a runtime.");
@@ -68,16 +68,12 @@ async function withRuntimeOwner<Result>(
   const stopWatchingHosts = subscribeDefaultZanvoZodaHostChanges(abortWhenStale);
   try {
     assertCurrent();
-    return await work({
-      host,
-      identity,
-      executionEnvironmentId,
-      signal,
-      assertCurrent,
-    }).finally(
+    try {
+      return await work({ host, identity, executionEnvironmentId, signal, assertCurrent });
+    } finally {
       // Also replaces the transport's abort error with the reason for the abort.
-      assertCurrent,
-    );
+      assertCurrent();
+    }
   } finally {
     stopWatchingStore?.();
     stopWatchingHosts();

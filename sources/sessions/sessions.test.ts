@@ -1,10 +1,15 @@
 import { clearDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import { setTestHost } from "@zanvo/zoda/host/testing/testHost";
 import { lookupModelCatalog } from "@zanvo/zoda/modelCatalog/modelCatalog";
+import type { RuntimeOwner } from "@zanvo/zoda/server/privateOperations/transports";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { validateAgentRuntimeAvailability } from "./agentRuntimeAvailability";
 import { normalizeAgentRuntimeBinding } from "./agentRuntimeBinding";
-import { getSessionAgentRuntimeBinding, listAgentRuntimes } from "./agentRuntimeDiscovery";
+import {
+  getSessionAgentRuntimeBinding,
+  listAgentRuntimes,
+  withRuntimeOwner,
+} from "./agentRuntimeDiscovery";
 import { normalizeServedModels } from "./servedModels";
 import { normalizeSession, toSessionSummary } from "./sessionRecord";
 
@@ -72,6 +77,12 @@ describe("runtime discovery", () => {
       entry({ configurationId: null, reason: null, version: null, authentication: null }),
     ]);
     expect(await getSessionAgentRuntimeBinding("s1", "e1")).toEqual(binding);
+  });
+
+  test("work for the owner may answer at once", async () => {
+    setTestHost();
+    const readAccount = ({ identity }: RuntimeOwner) => identity.accountId;
+    expect(await withRuntimeOwner("e1", undefined, readAccount)).toBe("account-1");
   });
 
   test("clearing the account aborts the request", async () => {
