@@ -28,7 +28,7 @@ const identityDiagnostic = v.object({
 });
 
 export function validateAuthorizationConstraints(
-  constraints: unknown,
+  constraints?: unknown,
 ): asserts constraints is ProviderAuthorizationConstraints | undefined {
   if (constraints === undefined) return;
   if (!isRecord(constraints)) {
