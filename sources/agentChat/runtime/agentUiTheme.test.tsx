@@ -4,7 +4,7 @@ import { AgentDiffContainer } from "../shared/diffContainer";
 import { MultiTextInput } from "../shared/multiTextInput";
 import { type AgentUiTheme, AgentUiThemeProvider } from "./agentUiTheme";
 
-test("another program's theme needs no colours for inputs and diffs", () => {
+test("another program's theme needs no colours for inputs and diffs, and no face for code", () => {
   const theme: AgentUiTheme = {
     colors: {
       text: "rgb(1, 2, 3)",
@@ -31,5 +31,8 @@ test("another program's theme needs no colours for inputs and diffs", () => {
     </AgentUiThemeProvider>,
   );
   expect(screen.getByRole("textbox").style.color).toBe(theme.colors.text);
-  screen.getByText("after");
+  expect(screen.getByText("after").style).toMatchObject({
+    fontFamily: expect.stringContaining("monospace"),
+    direction: "ltr",
+  });
 });

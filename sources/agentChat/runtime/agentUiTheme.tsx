@@ -1,4 +1,5 @@
 /** The colours and text styles of the chat, the composer and the tool views. */
+import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import {
   getActiveZodaPalette,
   getActiveZodaThemeName,
@@ -8,6 +9,7 @@ import {
 import { buildAgentUiZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { mixHex } from "@zanvo/zoda/ui/tokens/colorMix";
 import { RADIUS } from "@zanvo/zoda/ui/tokens/spacingTokens";
+import { Typography } from "@zanvo/zoda/ui/tokens/typeScale";
 import {
   createContext,
   type ReactElement,
@@ -15,7 +17,7 @@ import {
   useContext,
   useSyncExternalStore,
 } from "react";
-import type { TextStyle, ViewStyle } from "react-native";
+import type { StyleProp, TextStyle, ViewStyle } from "react-native";
 
 export interface AgentUiColors {
   readonly text: string;
@@ -42,7 +44,7 @@ export interface AgentUiTheme {
   readonly typography: {
     readonly body: TextStyle;
     readonly label: TextStyle;
-    /** The monospace face. */
+    /** The face of code, if it is not the platform's monospace face. */
     readonly zoda?: TextStyle;
   };
   readonly radii: { readonly lg: number };
@@ -66,6 +68,18 @@ export function useAgentUiTheme(): AgentUiTheme {
   const provided = useContext(ThemeContext);
   const active = useSyncExternalStore(subscribeZodaTheme, activeTheme, activeTheme);
   return provided ?? active;
+}
+
+/** Code reads from left to right, even beside or around Arabic and Hebrew words. */
+const codeStyle: TextStyle = {
+  ...Typography.mono(),
+  writingDirection: "ltr",
+  ...(!isNativeBuild && { unicodeBidi: "isolate" }),
+};
+
+/** For commands, their output, paths and other code, also in themes that have no face for it. */
+export function useCodeStyle(): StyleProp<TextStyle> {
+  return [codeStyle, useAgentUiTheme().typography.zoda];
 }
 
 /** Views compare themes by identity, so each palette yields one record. */

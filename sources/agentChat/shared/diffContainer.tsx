@@ -1,7 +1,7 @@
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { Fragment, memo, useMemo } from "react";
 import { StyleSheet, Text, View } from "react-native";
-import { useAgentUiTheme } from "../runtime/agentUiTheme";
+import { useAgentUiTheme, useCodeStyle } from "../runtime/agentUiTheme";
 import { calculateUnifiedDiff, type DiffLine, type UnifiedDiff } from "./unifiedDiff";
 
 const SYMBOLS = { added: "+", removed: "-", context: " " } as const;
@@ -40,11 +40,12 @@ export const DiffHunks = memo(function DiffHunks({
   showPlusMinusSymbols = true,
   totalLines = 0,
 }: Pick<UnifiedDiff, "hunks"> & DiffLook) {
-  const { colors, typography } = useAgentUiTheme();
+  const { colors } = useAgentUiTheme();
   const { successTint, dangerTint } = useZodaTheme();
   const tints = { added: successTint, removed: dangerTint, context: undefined };
-  const gutter = [typography.zoda, styles.code, styles.gutter, { color: colors.textSecondary }];
-  const code = [typography.zoda, styles.code, { color: colors.text }];
+  const face = [useCodeStyle(), styles.code];
+  const gutter = [face, styles.gutter, { color: colors.textSecondary }];
+  const code = [face, { color: colors.text }];
   if (Math.max(totalLines, hunks.flat().length) > MAX_STYLED_LINES) {
     return (
       <Text selectable style={[code, styles.note]}>

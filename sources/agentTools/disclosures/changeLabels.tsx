@@ -1,5 +1,5 @@
 /** The small labels that the diff disclosure and the edited-files summary share. */
-import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
+import { useAgentUiTheme, useCodeStyle } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
 import type { DiffStats } from "@zanvo/zoda/agentChat/shared/unifiedDiff";
 import type { ReactElement } from "react";
 import {
@@ -23,7 +23,7 @@ export function LineCounts({
   readonly removed: string;
   readonly style?: StyleProp<ViewStyle>;
 }): ReactElement | null {
-  const count = [useAgentUiTheme().typography.zoda, styles.count];
+  const count = [useCodeStyle(), styles.count];
   // Nothing is known of the lines of a file that was only moved or deleted.
   if (stats.additions + stats.deletions === 0) return null;
   return (
@@ -51,10 +51,9 @@ export function MovedTo({
   readonly path: string;
   readonly style: StyleProp<TextStyle>;
 }): ReactElement {
-  const { typography } = useAgentUiTheme();
   return (
     <Text
-      style={[typography.zoda, panelStyles.code, styles.moved, style]}
+      style={[useCodeStyle(), panelStyles.code, styles.moved, style]}
     >{`moved to ${path}`}</Text>
   );
 }

@@ -1,4 +1,4 @@
-import { useAgentUiTheme } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
+import { useAgentUiTheme, useCodeStyle } from "@zanvo/zoda/agentChat/runtime/agentUiTheme";
 import { isFilledText } from "@zanvo/zoda/lib/records";
 import { memo } from "react";
 import { StyleSheet, Text, View } from "react-native";
@@ -32,8 +32,9 @@ export const AgentCommandDisclosure = memo(function AgentCommandDisclosure({
   emptyText = "Command completed with no output",
   ...disclosure
 }: AgentCommandDisclosureProps) {
-  const { colors, typography } = useAgentUiTheme();
-  const code = (color: string) => [typography.zoda, panelStyles.code, { color }];
+  const { colors } = useAgentUiTheme();
+  const codeStyle = useCodeStyle();
+  const code = (color: string) => [codeStyle, panelStyles.code, { color }];
   const outputs = [
     { stream: "stdout", text: stdout, color: colors.text },
     { stream: "stderr", text: stderr, color: colors.warning },

@@ -1,4 +1,3 @@
-import { isNativeBuild } from "@zanvo/zoda/platform/target";
 import { useSyncExternalStore } from "react";
 import { Typography } from "../tokens/typeScale";
 import { useStyleRuntimeTheme } from "./styleRuntime";
@@ -33,12 +32,6 @@ export function useActiveZodaAccent(): ZodaAccentName {
   return useThemeSnapshot(getActiveZodaAccentName);
 }
 
-/** Code reads from left to right, even beside or around Arabic and Hebrew words. */
-const codeDirection = {
-  writingDirection: "ltr",
-  ...(!isNativeBuild && { unicodeBidi: "isolate" }),
-} as const;
-
 /** The agent chat UI's theme. Its colours come from the active palette, whatever `name` is. */
 export function buildAgentUiZodaTheme(name: ZodaThemeName) {
   const palette = ZODA_THEME;
@@ -70,7 +63,7 @@ export function buildAgentUiZodaTheme(name: ZodaThemeName) {
     typography: {
       body: Typography.default(),
       label: Typography.default("regular"),
-      zoda: { ...Typography.mono(), ...codeDirection },
+      zoda: Typography.mono(),
     },
   };
 }

@@ -2,7 +2,7 @@
 import { ControlPressable } from "@zanvo/zoda/ui/controls/interaction";
 import { Fragment, type ReactElement, useLayoutEffect, useRef } from "react";
 import { type ScrollView, StyleSheet, Text, View } from "react-native";
-import { useAgentUiTheme } from "../../runtime/agentUiTheme";
+import { useAgentUiTheme, useCodeStyle } from "../../runtime/agentUiTheme";
 import { useComposerText } from "../composerPrimitives";
 import { FloatingOverlay } from "../floatingOverlay";
 import type { SuggestionHeading } from "./suggestions";
@@ -130,10 +130,10 @@ function Heading({ title, count }: SuggestionHeading): ReactElement {
 }
 
 export function Key({ label }: { readonly label: string }): ReactElement {
-  const { colors, typography } = useAgentUiTheme();
+  const { colors } = useAgentUiTheme();
   return (
     <View style={[styles.key, { backgroundColor: colors.surfaceHighest }]}>
-      <Text style={[typography.zoda, styles.small, { color: colors.textSecondary }]}>{label}</Text>
+      <Text style={[useCodeStyle(), styles.small, { color: colors.textSecondary }]}>{label}</Text>
     </View>
   );
 }

@@ -1,4 +1,4 @@
-import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { useCodeStyle } from "@zanvo/zoda/agentChat";
 import { MAX_STYLED_LINES } from "@zanvo/zoda/agentChat/shared/diffContainer";
 import { MAX_UNCOPIED_MARKS, OrderedText } from "@zanvo/zoda/agentTools/disclosures/commandText";
 import { LEFT_TO_RIGHT_MARK } from "@zanvo/zoda/lib/textDirection";
@@ -28,7 +28,7 @@ export function CommandLines({
   readonly shownLines: number;
 }): ReactElement {
   const palette = useZodaTheme();
-  const { typography } = useAgentUiTheme();
+  const code = useCodeStyle();
   const lines = text.split("\n").slice(0, shownLines);
   const hasManyMarks = text.split(LEFT_TO_RIGHT_MARK).length > MAX_UNCOPIED_MARKS;
   const rows = shownLines > MAX_STYLED_LINES ? [lines.join("\n> ")] : lines;
@@ -36,10 +36,10 @@ export function CommandLines({
     <View>
       {byPosition(rows, (row, index) => (
         <View style={styles.line}>
-          <Text aria-hidden style={[typography.zoda, styles.prompt, { color: palette.muted }]}>
+          <Text aria-hidden style={[code, styles.prompt, { color: palette.muted }]}>
             {index === 0 ? "$" : ">"}
           </Text>
-          <Text selectable style={[typography.zoda, styles.text, { color: palette.text }]}>
+          <Text selectable style={[code, styles.text, { color: palette.text }]}>
             {hasManyMarks ? row || EMPTY_LINE : <OrderedText text={row || EMPTY_LINE} />}
           </Text>
         </View>
@@ -48,9 +48,9 @@ export function CommandLines({
   );
 }
 
-const code = { fontSize: 12.5, lineHeight: 19 };
+const size = { fontSize: 12.5, lineHeight: 19 };
 const styles = StyleSheet.create({
   line: { flexDirection: "row", gap: SPACING.sm },
-  prompt: { ...code, userSelect: "none" },
-  text: { ...code, flex: 1, minWidth: 0 },
+  prompt: { ...size, userSelect: "none" },
+  text: { ...size, flex: 1, minWidth: 0 },
 });

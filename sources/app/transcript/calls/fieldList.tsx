@@ -1,4 +1,4 @@
-import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { useCodeStyle } from "@zanvo/zoda/agentChat";
 import { OrderedText } from "@zanvo/zoda/agentTools/disclosures/commandText";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -20,8 +20,8 @@ export function FieldList({
   readonly shownLines?: number;
 }): ReactElement {
   const palette = useZodaTheme();
-  const { typography } = useAgentUiTheme();
-  const name = [typography.zoda, styles.text, { color: palette.muted }];
+  const code = [useCodeStyle(), styles.text];
+  const name = [code, { color: palette.muted }];
   const block = [styles.block, { borderLeftColor: palette.borderStrong }];
   return (
     <View style={styles.list}>
@@ -42,12 +42,7 @@ export function FieldList({
             ) : (
               <Text
                 selectable
-                style={[
-                  typography.zoda,
-                  styles.text,
-                  { color: palette.text },
-                  isBlock ? block : styles.besideName,
-                ]}
+                style={[code, { color: palette.text }, isBlock ? block : styles.besideName]}
               >
                 <OrderedText text={text} />
               </Text>

@@ -1,4 +1,4 @@
-import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { useAgentUiTheme, useCodeStyle } from "@zanvo/zoda/agentChat";
 import { OrderedText } from "@zanvo/zoda/agentTools/disclosures/commandText";
 import { inWrittenOrder } from "@zanvo/zoda/lib/textDirection";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
@@ -8,9 +8,9 @@ import type { FilePatch } from "./patches";
 
 /** The whole path of a file, of which its row shows the end. */
 export function FilePath({ path, movePath }: Pick<FilePatch, "path" | "movePath">): ReactElement {
-  const { colors, typography } = useAgentUiTheme();
+  const { colors } = useAgentUiTheme();
   return (
-    <Text selectable style={[typography.zoda, styles.path, { color: colors.textSecondary }]}>
+    <Text selectable style={[useCodeStyle(), styles.path, { color: colors.textSecondary }]}>
       <OrderedText text={inWrittenOrder(path)} />
       {movePath && <OrderedText text={inWrittenOrder(` → ${movePath}`)} />}
     </Text>

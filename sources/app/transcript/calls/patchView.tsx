@@ -1,4 +1,4 @@
-import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { useAgentUiTheme, useCodeStyle } from "@zanvo/zoda/agentChat";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement } from "react";
@@ -12,7 +12,8 @@ const MAX_LINES = 1000;
 
 /** A patch as the agent wrote it, with its added and removed lines in colour. */
 export function PatchView({ patch }: { readonly patch: string }): ReactElement {
-  const { colors, typography } = useAgentUiTheme();
+  const { colors } = useAgentUiTheme();
+  const code = useCodeStyle();
   const { successTint, dangerTint } = useZodaTheme();
   const lines = patch.split("\n");
   if (lines.length > MAX_LINES) return <CodeText text={patch} />;
@@ -22,7 +23,7 @@ export function PatchView({ patch }: { readonly patch: string }): ReactElement {
         <Text
           selectable
           style={[
-            typography.zoda,
+            code,
             styles.line,
             { color: colors.text },
             isAddedLine(line, index, lines) && { backgroundColor: successTint },

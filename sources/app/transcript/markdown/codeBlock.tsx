@@ -1,4 +1,4 @@
-import { useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import { useAgentUiTheme, useCodeStyle } from "@zanvo/zoda/agentChat";
 import { useZodaTheme } from "@zanvo/zoda/ui/theme/zodaThemeHooks";
 import { RADIUS, SPACING } from "@zanvo/zoda/ui/tokens/spacingTokens";
 import type { ReactElement, ReactNode } from "react";
@@ -15,9 +15,9 @@ function renderLines(text: string): ReactElement {
 }
 
 function CodeLines({ text }: { readonly text: string }): ReactElement {
-  const { colors, typography } = useAgentUiTheme();
+  const { colors } = useAgentUiTheme();
   return (
-    <Text selectable style={[typography.zoda, styles.code, { color: colors.text }]}>
+    <Text selectable style={[useCodeStyle(), styles.code, { color: colors.text }]}>
       {text}
     </Text>
   );

@@ -1,5 +1,10 @@
 /** Renders the spans of agent text. The text is hostile input: only web links can be followed. */
-import { type MarkdownSpan, type MarkdownSpans, useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import {
+  type MarkdownSpan,
+  type MarkdownSpans,
+  useAgentUiTheme,
+  useCodeStyle,
+} from "@zanvo/zoda/agentChat";
 import { splitAtCode } from "@zanvo/zoda/agentChat/markdown/inlineCode";
 import { createLog } from "@zanvo/zoda/lib/log";
 import { LINE_NUMBERS } from "@zanvo/zoda/lib/text";
@@ -100,9 +105,9 @@ function Link({
 }
 
 function InlineCode({ text }: { readonly text: string }): ReactElement {
-  const { colors, typography } = useAgentUiTheme();
+  const { colors } = useAgentUiTheme();
   return (
-    <Text style={[typography.zoda, styles.code, { backgroundColor: colors.surfaceSelected }]}>
+    <Text style={[useCodeStyle(), styles.code, { backgroundColor: colors.surfaceSelected }]}>
       {spellOutHidden(text)}
     </Text>
   );

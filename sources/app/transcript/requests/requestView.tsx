@@ -1,5 +1,9 @@
 /** A waiting request: what the agent wants to do, and all that an approval would cover. */
-import { useAgentTranscriptReaderIntent, useAgentUiTheme } from "@zanvo/zoda/agentChat";
+import {
+  useAgentTranscriptReaderIntent,
+  useAgentUiTheme,
+  useCodeStyle,
+} from "@zanvo/zoda/agentChat";
 import { DiffHunks } from "@zanvo/zoda/agentChat/shared/diffContainer";
 import { KindLabel, LineCounts } from "@zanvo/zoda/agentTools/disclosures/changeLabels";
 import { OrderedText } from "@zanvo/zoda/agentTools/disclosures/commandText";
@@ -66,6 +70,7 @@ export function RequestView({
 }): ReactElement {
   const palette = useZodaTheme();
   const { typography } = useAgentUiTheme();
+  const code = useCodeStyle();
   const { title, subject, command, plan, edits, stats, fields = [], lines } = content;
   const { isFolded, maxHeight } = fold;
   // What is below the fold can be so long that its layout alone would freeze the screen.
@@ -88,10 +93,7 @@ export function RequestView({
           <View onLayout={fold.onLayout}>
             {subject !== undefined && (
               <View style={[styles.subject, divider]}>
-                <Text
-                  selectable
-                  style={[typography.zoda, styles.subjectText, { color: palette.text }]}
-                >
+                <Text selectable style={[code, styles.subjectText, { color: palette.text }]}>
                   <OrderedText text={subject} />
                 </Text>
                 {stats && (
