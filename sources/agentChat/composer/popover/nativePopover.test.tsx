@@ -130,7 +130,9 @@ test("a viewport that changes its size is measured again; a confirmed size chang
     sourceIsCurrent: always,
     onDismiss() {},
     onRestoreFocus() {},
-    content: { theme: renderHook(useAgentUiTheme).result.current, render: () => null },
+    content: {},
+    theme: renderHook(useAgentUiTheme).result.current,
+    render: () => null,
   });
   await vi.advanceTimersByTimeAsync(0);
   const measuredHeight = () => bridge.presentation.getSnapshot()?.geometry?.viewport.height;

@@ -141,7 +141,7 @@ function PopoverContent({
   presentation,
 }: Pick<PopoverLayerProps, "bridge" | "presentation">) {
   const { request, geometry } = presentation;
-  const { theme, render } = request.content;
+  const { theme, render } = request;
   return (
     (geometry && render(bridge.renderArgs(request, geometry))) || (
       <ComposerButton

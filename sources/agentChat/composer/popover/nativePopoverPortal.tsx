@@ -2,11 +2,10 @@ import { useLatest } from "@zanvo/zoda/lib/useLatest";
 import { useLayoutEffect, useMemo, useRef } from "react";
 import { AgentUiThemeProvider, useAgentUiTheme } from "../../runtime/agentUiTheme";
 import { useNativePopoverScope } from "./nativePopoverHost";
-import type { PopoverContent, PopoverRequest } from "./popoverBridge";
+import type { PopoverRenderer, PopoverRequest } from "./popoverBridge";
 
 export interface NativePopoverPortalProps
-  extends Omit<PopoverRequest, "lease" | "content">,
-    Pick<PopoverContent, "render"> {
+  extends Omit<PopoverRequest, "lease" | "content" | "theme"> {
   /** A change has the trigger measured again. */
   readonly geometryKey?: unknown;
 }
@@ -41,7 +40,9 @@ export function NativePopoverPortal(props: NativePopoverPortalProps): null {
       sourceIsCurrent,
       onDismiss: (reason) => latest.current.onDismiss(reason),
       onRestoreFocus: () => latest.current.onRestoreFocus(),
-      content: { theme: latest.current.theme, render: () => null },
+      content: {},
+      theme: latest.current.theme,
+      render: () => null,
     };
     presented.current = request;
     bridge.present(request);
@@ -59,13 +60,11 @@ export function NativePopoverPortal(props: NativePopoverPortalProps): null {
 
   useLayoutEffect(() => {
     if (!presented.current) return;
-    bridge?.update(presented.current, {
-      theme,
-      render(args) {
-        const content = render(args);
-        return content && <AgentUiThemeProvider theme={theme}>{content}</AgentUiThemeProvider>;
-      },
-    });
+    const renderThemed: PopoverRenderer = (args) => {
+      const content = render(args);
+      return content && <AgentUiThemeProvider theme={theme}>{content}</AgentUiThemeProvider>;
+    };
+    bridge?.update(presented.current, {}, renderThemed, theme);
   });
 
   return null;

@@ -24,11 +24,7 @@ export interface PopoverRenderArgs {
   readonly dismiss: (reason: PopoverDismissReason) => void;
 }
 
-/** Replaced as a whole at every update, so its identity tells stale content from current. */
-export interface PopoverContent {
-  readonly theme: AgentUiTheme;
-  readonly render: (args: PopoverRenderArgs) => ReactNode;
-}
+export type PopoverRenderer = (args: PopoverRenderArgs) => ReactNode;
 
 export interface PopoverRequest {
   readonly activation: unknown;
@@ -38,7 +34,10 @@ export interface PopoverRequest {
   readonly sourceIsCurrent: () => boolean;
   readonly onDismiss: (reason: PopoverDismissReason) => void;
   readonly onRestoreFocus: () => void;
-  content: PopoverContent;
+  /** A token that each update replaces: it tells stale content from current. */
+  content: unknown;
+  theme: AgentUiTheme;
+  render: PopoverRenderer;
 }
 
 /** Both in window coordinates. */
@@ -107,8 +106,15 @@ export class NativePopoverBridge {
     });
   }
 
-  update(request: PopoverRequest, content: PopoverContent): void {
+  update(
+    request: PopoverRequest,
+    content: unknown,
+    render: PopoverRenderer,
+    theme: AgentUiTheme,
+  ): void {
     request.content = content;
+    request.render = render;
+    request.theme = theme;
     if (this.request === request) this.presentation.update((current) => current && { ...current });
   }
 
