@@ -2,10 +2,10 @@
 import { measureInWindow } from "@zanvo/zoda/ui/controls/menus/windowPlace";
 import type { LayoutRectangle, View } from "react-native";
 
-export type MeasurableView = View & {
+export interface MeasurableView extends Pick<View, "measureInWindow"> {
   /** False once a browser's element has left the page. */
   readonly isConnected?: boolean;
-};
+}
 
 /** False when the view cannot be measured; otherwise the rectangle may arrive later. */
 export function measureWindowRectangle(

@@ -126,7 +126,8 @@ test("a viewport that changes its size is measured again; a confirmed size chang
   bridge.present({
     activation: 1,
     lease: { live: true },
-    trigger: viewport.current,
+    // A trigger need not be a view, as long as it can measure itself.
+    trigger: { measureInWindow: (receive) => receive(0, 0, 40, 40) },
     sourceIsCurrent: always,
     onDismiss() {},
     onRestoreFocus() {},

@@ -39,13 +39,13 @@ export function useWindowPlace(
   return place;
 }
 
-/** In a browser this calls back synchronously, so nothing is painted in the wrong place. */
+/** A browser's elements call back synchronously, so nothing is painted in the wrong place. */
 export function measureInWindow(
-  view: View | null | undefined,
+  view: Pick<View, "measureInWindow"> | null | undefined,
   onMeasured: (place: AnchorRectangle) => void,
 ): void {
   if (!view) return;
-  if (isNativeBuild) {
+  if (isNativeBuild || !("getBoundingClientRect" in view)) {
     view.measureInWindow((x, y, width, height) => onMeasured({ x, y, width, height }));
     return;
   }
