@@ -24,6 +24,12 @@ test("a pressable area's marker is merged with the caller's data attributes", ()
   expect([kind, zanvoInteractive]).toEqual(["card", "true"]);
 });
 
+test("a pressable area announces its state, and an aria property overrides it", () => {
+  const accessibilityState = { selected: true, expanded: true, busy: true };
+  render(<Interactive role="tab" accessibilityState={accessibilityState} aria-busy={false} />);
+  expect(screen.getByRole("tab", { selected: true, expanded: true, busy: false })).toBeTruthy();
+});
+
 test("an icon's own colour overrides the accent", () => {
   const { container } = render(
     <>

@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import type { AccessibilityState } from "react-native";
 import { interactiveDataSet } from "../motion/motionPrimitives";
 import { ZODA_THEME } from "../theme/zodaTheme";
 import { useZodaTheme } from "../theme/zodaThemeHooks";
@@ -10,6 +11,8 @@ export interface InteractiveProps extends ControlPressableProps {
   /** Fills the control on hover; "soft" uses a fainter colour. */
   readonly hoverFill?: boolean | "soft";
   readonly dataSet?: Readonly<Record<string, string>>;
+  /** Another way to give the `aria-*` states. Only the property `disabled` disables the control. */
+  readonly accessibilityState?: AccessibilityState;
 }
 
 /** An unstyled pressable for cases that no other control covers. */
@@ -20,9 +23,14 @@ export function Interactive({
   ...pressable
 }: InteractiveProps): ReactElement {
   const palette = useZodaTheme();
+  const { selected, checked, expanded, busy } = pressable.accessibilityState ?? {};
   const hoverColor = hoverFill === "soft" ? palette.hoverSoft : palette.hover;
   return (
     <ControlPressable
+      aria-selected={selected}
+      aria-checked={checked}
+      aria-expanded={expanded}
+      aria-busy={busy}
       {...pressable}
       {...{ dataSet: { ...dataSet, ...interactiveDataSet() } }}
       style={(state) => [

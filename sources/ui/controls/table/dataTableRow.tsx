@@ -199,10 +199,7 @@ function RowBody({
     <Interactive
       role="button"
       aria-label={accessibilityLabel}
-      aria-selected={state.selected}
-      aria-checked={state.checked}
-      aria-busy={state.busy}
-      aria-expanded={expanded ?? state.expanded}
+      accessibilityState={{ ...state, expanded: expanded ?? state.expanded }}
       disabled={state.disabled}
       onPress={() => press()}
       onLongPress={openMenu}
