@@ -74,7 +74,7 @@ export function ControlPressable({
 const catchesPresses = { pointerEvents: "auto" } as const;
 
 /** The extra props that a control needs in a browser; empty on the phone. */
-export function controlAttributes(control: ControlPressableProps): object {
+export function controlAttributes(control: ControlPressableProps = {}): object {
   if (isNativeBuild) return {};
   const { disabled, onPress, role = control.accessibilityRole } = control;
   return {

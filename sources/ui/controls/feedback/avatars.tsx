@@ -15,7 +15,7 @@ import { Typography } from "../../tokens/typeScale";
 import { ControlIcon } from "../text/controlText";
 
 /** Up to two initials, or "Z" for an empty name. */
-export function accountInitials(name: string | null | undefined): string {
+export function accountInitials(name?: string | null): string {
   const parts = (name ?? "").split(/[\s._-]+/).filter(Boolean);
   // Spread by code point, so that no character is cut in half.
   const initials = parts.slice(0, 2).map((part) => [...part][0]);
@@ -25,7 +25,7 @@ export function accountInitials(name: string | null | undefined): string {
 const DEFAULT_SEED = "zanvo";
 
 /** Four different colours, the same for a seed on every device. */
-export function avatarRingColors(seed: string | null | undefined): string[] {
+export function avatarRingColors(seed?: string | null): string[] {
   const key = seed?.trim() || DEFAULT_SEED;
   const pool: string[] = [...PROJECT_FOLDER_COLORS];
   return [0, 1, 2, 3].flatMap((pick) => pool.splice(hashText(`${key}:${pick}`) % pool.length, 1));
