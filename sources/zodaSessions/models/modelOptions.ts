@@ -4,6 +4,7 @@ import {
   asRecord,
   definedFields,
   isFilledText,
+  isOneOf,
   isRecord,
   nullableString,
   type UnknownRecord,
@@ -70,8 +71,20 @@ export function normalizeZodaSessionModelOptions(entries: unknown): ZodaSessionM
 export function zodaSessionModelOptionToMetadataOption(
   option: ZodaSessionModelOption,
 ): MetadataModelOption {
-  const { id, label, description = null, available: _notKept, ...facts } = option;
-  return { zoda: id, value: label || id, description, ...facts };
+  const { id, label, description = null, capabilities, available: _notKept, ...facts } = option;
+  return {
+    zoda: id,
+    value: label || id,
+    description,
+    ...knownFacts(facts),
+    ...(capabilities?.length && { capabilities }),
+  };
+}
+
+/** Leaves out the nulls and empty texts that another program may give for what it does not know. */
+export function knownFacts<Facts extends object>(facts: Facts): Facts {
+  const known = Object.entries(facts).filter(([, value]) => !isOneOf([undefined, null, ""], value));
+  return Object.fromEntries(known) as Facts;
 }
 
 /** Reads a list from a session's decrypted metadata; entries without a code are skipped. */

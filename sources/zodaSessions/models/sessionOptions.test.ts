@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import { modelOptionDisplayName, prettifyModelLabel, providerDisplayLabel } from "./modelLabels";
+import { zodaSessionModelOptionToMetadataOption } from "./modelOptions";
 import { getDefaultEffortKeyForModel, getEffortLevelsForModel } from "./modeTables";
 import {
   getAvailableModels,
   getAvailablePermissionModes,
+  mapMetadataOptions,
   modelOptionsForAutoRoutingMode,
   resolveCurrentOption,
   withDeclaredModelReasoningSupport,
@@ -73,6 +75,14 @@ test("models of several accounts say who pays, where their names do not", () => 
     ["OpenAI (Acme) (c)", "GPT-4o", null],
     ["Local", "Llama", null],
   ]);
+});
+
+test("options leave out what another program gives as null or as an empty text", () => {
+  const facts: object = { integrationAccountId: "", contextWindow: null, inputPricePerMTok: 0 };
+  const option = { id: "m", label: "", capabilities: [], ...facts };
+  const entry = { zoda: "m", value: "m", description: null, inputPricePerMTok: 0 };
+  expect(zodaSessionModelOptionToMetadataOption(option)).toEqual(entry);
+  expect(mapMetadataOptions([{ ...entry, ...facts }])).toEqual(mapMetadataOptions([entry]));
 });
 
 test("only families without a fixed table take their modes from the session", () => {

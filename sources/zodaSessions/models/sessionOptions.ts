@@ -13,6 +13,7 @@ import {
   withProvider,
 } from "./modelLabels";
 import {
+  knownFacts,
   type MetadataModelOption,
   type ModelFacts,
   type ReasoningCapabilities,
@@ -97,7 +98,7 @@ export function mapMetadataOptions(
       ...facts
     } = entry;
     return definedFields({
-      ...facts,
+      ...knownFacts(facts),
       key: zoda,
       name: modelOptionDisplayName(zoda, value, providerId, providerLabel),
       description: entry.description ?? null,
