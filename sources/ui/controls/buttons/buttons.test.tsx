@@ -64,6 +64,13 @@ test.each([
   expect(getComputedStyle(screen.getByText("Save")).fontWeight).toBe(weight);
 });
 
+test("buttons of an unknown size look like those of medium size", () => {
+  const size = "xl" as "md";
+  expect(renderButton({ size }).style.height).toBe("36px");
+  render(<ControlIconButton size={size} testID="glyph" />);
+  expect(getComputedStyle(screen.getByTestId("glyph")).width).toBe("32px");
+});
+
 test("a caller's style can set the minimum height, but no other metric", () => {
   const style = { height: 99, backgroundColor: "red", marginTop: 3, minHeight: 60 };
   const rendered = renderButton({ style }).style;

@@ -1,3 +1,4 @@
+import { lookUp } from "@zanvo/zoda/lib/records";
 import type { ReactElement, ReactNode, Ref } from "react";
 import {
   type AccessibilityState,
@@ -251,10 +252,13 @@ function useButtonPalette(): ZodaPalette {
   return { ...palette, text, textSecondary, textTertiary, surface2, surface3: tag };
 }
 
+/** A button of any other size looks like "md". */
+const KNOWN_SIZES = { xs: "sm", sm: "sm", lg: "lg" } as const;
+
 function useButtonMetrics(size: ControlButtonProps["size"] = "md"): ButtonMetrics {
   const inHeader = useHeaderActionScope();
   if (inHeader) return HEADER_ACTION_BUTTON;
-  const effectiveSize = size === "xs" ? "sm" : size;
+  const effectiveSize = lookUp(KNOWN_SIZES, size) ?? "md";
   return {
     height: BUTTON_HEIGHT[effectiveSize],
     paddingX: BUTTON_PADDING_X[effectiveSize],
@@ -337,7 +341,8 @@ export function ControlIconButton({
   dataSet,
 }: ControlIconButtonProps): ReactElement {
   const palette = useZodaTheme();
-  const side = byDensity(round ? 28 : CONTROL_HEIGHT[size], 40);
+  const effectiveSize = size === "sm" ? "sm" : "md";
+  const side = byDensity(round ? 28 : CONTROL_HEIGHT[effectiveSize], 40);
   const isSelected = selected || current === true || (expanded === true && highlightExpanded);
   const isBusy = loading || busy;
   const isInactive = disabled || isBusy;
@@ -385,7 +390,7 @@ export function ControlIconButton({
         {
           width: side,
           height: side,
-          borderRadius: round ? RADIUS.pill : BUTTON_RADIUS[size],
+          borderRadius: round ? RADIUS.pill : BUTTON_RADIUS[effectiveSize],
           backgroundColor: colors(state).bg,
         },
       ]}

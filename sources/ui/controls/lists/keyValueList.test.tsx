@@ -56,6 +56,11 @@ test("a tile's figure has the colour of its tone", () => {
   expect([figure.textContent, figure.style.color]).toEqual(["0", "rgb(229, 101, 91)"]);
 });
 
+test("a text of an unknown variant looks like body text", () => {
+  render(<TextBlock variant={"quote" as "body"} testID="text" />);
+  expect(getComputedStyle(screen.getByTestId("text")).fontSize).toBe("13px");
+});
+
 test("a section heading has the heading role unless given another", () => {
   const text = "Keys";
   const { rerender } = render(<TextBlock variant="sectionHeading">{text}</TextBlock>);

@@ -250,18 +250,17 @@ export function TextBlock({
 }: TextBlockProps): ReactElement {
   const palette = useZodaTheme();
   const isHeading = variant === "sectionHeading";
-  const look = {
-    body: surfaceStyles.text,
-    detail: surfaceStyles.meta,
-    sectionHeading: [surfaceStyles.heading, styles.sectionHeading],
-  };
+  const plain = variant === "detail" ? surfaceStyles.meta : surfaceStyles.text;
   return (
     <Text
       {...text}
       accessibilityRole={accessibilityRole ?? (isHeading ? "header" : undefined)}
       aria-level={isHeading && !accessibilityRole ? 2 : undefined}
       aria-label={accessibilityLabel}
-      style={[look[variant], muted && { color: palette.muted }]}
+      style={[
+        isHeading ? [surfaceStyles.heading, styles.sectionHeading] : plain,
+        muted && { color: palette.muted },
+      ]}
     />
   );
 }
