@@ -93,17 +93,24 @@ export function ordinarySessionRequest(
     }),
   });
   const data = { sessionId, ...request.data };
-  const sessionTitle = titleOf(storedSession(sessionId));
-  if (!isBackgroundCommandNotificationId(event.id)) {
-    const subtitle = cleanText(sessionTitle ?? "", "") || undefined;
-    return { ...request, data, native: definedFields({ ...request.native, subtitle }) };
-  }
+  if (!isBackgroundCommandNotificationId(event.id)) return { ...request, data };
 
+  const sessionTitle = titleOf(storedSession(sessionId));
   const outcome = parseBackgroundCommandOutcome(category, event.body);
   const { title, body } = presentBackgroundCommandNotice({ sessionTitle, outcome });
   const toastDurationMs = backgroundCommandToastDurationMs(outcome.failed);
   const kind = outcome.failed ? "error" : request.kind;
   return definedFields({ ...request, title, body, kind, data: { ...data, toastDurationMs } });
+}
+
+/** The system shows the name of the session that the request is about, unless its text is that name. */
+export function withSessionName(
+  sessionId: string,
+  request: ZanvoNotificationRequest,
+): ZanvoNotificationRequest {
+  if (isBackgroundCommandNotificationId(request.id)) return request;
+  const subtitle = cleanText(titleOf(storedSession(sessionId)) ?? "", "") || undefined;
+  return { ...request, native: definedFields({ ...request.native, subtitle }) };
 }
 
 export function accountNotificationToRequest(event: NotificationEvent): ZanvoNotificationRequest {

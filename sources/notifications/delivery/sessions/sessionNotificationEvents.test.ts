@@ -168,6 +168,7 @@ test("the shade names the session, but not twice", async () => {
     ["Fix login", "Command 1"],
     [undefined, "Fix login"],
   ]);
+  expect(sessionNotificationToRequest("abc", completed).native).not.toHaveProperty("subtitle");
 });
 
 test("removing one approval from the history does not silence the next", async () => {

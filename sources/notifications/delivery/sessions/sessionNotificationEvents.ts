@@ -41,6 +41,7 @@ import {
   storedSession,
   titleOf,
   toSessionAlert,
+  withSessionName,
 } from "./eventRequests";
 
 export interface ZodaSessionNotificationBridgeOptions
@@ -101,8 +102,9 @@ export async function deliverSessionNotificationEvent(
     // Only the shade shows the alert's form: in the app, the event's own title says more. All alerts of a
     // session share an id, under which one history entry would overwrite the other.
     presentNatively(allowed) {
-      const alert = toSessionAlert(sessionId, allowed);
-      if (!alert) return deliverNativeNotification(allowed);
+      const named = withSessionName(sessionId, allowed);
+      const alert = toSessionAlert(sessionId, named);
+      if (!alert) return deliverNativeNotification(named);
       return showLiveSessionAlert(sessionId, alert, {
         subject: subjectOf(event),
         awaitsAnswer: trimmedOrNull(event.requestId) !== null,
