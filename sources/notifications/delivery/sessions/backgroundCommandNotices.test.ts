@@ -3,6 +3,7 @@ import {
   isAgentWaitCommand,
   parseBackgroundCommandOutcome,
   presentBackgroundCommandNotice,
+  readBackgroundCommand,
 } from "./backgroundCommandNotices";
 
 test.each([
@@ -42,9 +43,17 @@ test.each([
   ["task.done", "#!/bin/sh\nset -e\nmake\nExit code: 2", "make failed (exit 2)"],
   ["task.done", "cd /srv || exit 1; ls\nExit code: 1", "cd /srv || exit 1; ls failed (exit 1)"],
 ])("%s with %j", (category, body, title) => {
-  expect(
-    presentBackgroundCommandNotice({ outcome: parseBackgroundCommandOutcome(category, body) }),
-  ).toEqual({ title });
+  const outcome = readBackgroundCommand(category, body);
+  expect(presentBackgroundCommandNotice({ outcome })).toEqual({ title });
+});
+
+test.each([
+  ["cd a\nmake\nExit code: 0", "cd a"],
+  ["make", "make"],
+  ["Exit code: 0", null],
+  [undefined, null],
+])("the outcome of %j has the label %j", (body, label) => {
+  expect(parseBackgroundCommandOutcome("task.done", body).label).toBe(label);
 });
 
 test.each([

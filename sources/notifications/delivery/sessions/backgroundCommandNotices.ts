@@ -18,7 +18,7 @@ const END_BY_SIGNAL = /^(?:\S+: (?:line \d+: +\d+ )?)?(?:killed|terminated)\b/i;
 const MAX_WHOLE_LABEL = 24;
 
 export interface BackgroundCommandOutcome {
-  /** The command as the notification's body names it, without the folder in which it runs. */
+  /** Null when the body names no command. */
   readonly label: string | null;
   readonly failed: boolean;
   readonly exitZoda: number | null;
@@ -29,11 +29,26 @@ export function isBackgroundCommandNotificationId(id: unknown): boolean {
   return typeof id === "string" && id.startsWith(BACKGROUND_COMMAND_ID_PREFIX);
 }
 
-/** The body begins with the command and holds the outcome on its last line. */
+/** The label is the body's first line. */
 export function parseBackgroundCommandOutcome(
   category: string | null | undefined,
   body: string | null | undefined,
 ): BackgroundCommandOutcome {
+  const { lines, ...outcome } = readBody(category, body);
+  return { label: lines[0] ?? null, ...outcome };
+}
+
+/** The label is the part of the command that does the work, without the folder in which it runs. */
+export function readBackgroundCommand(
+  category: string | null | undefined,
+  body: string | null | undefined,
+): BackgroundCommandOutcome {
+  const { lines, ...outcome } = readBody(category, body);
+  return { label: mainCommandOf(lines), ...outcome };
+}
+
+/** The body begins with the command and holds the outcome on its last line. */
+function readBody(category: string | null | undefined, body: string | null | undefined) {
   const lines = (body ?? "")
     .split("\n")
     .map((line) => line.trim())
@@ -44,7 +59,7 @@ export function parseBackgroundCommandOutcome(
   const timedOut = lastLine === "Command timed out.";
   if (timedOut || exitZoda !== null) lines.pop();
   return {
-    label: labelOf(lines),
+    lines,
     failed: category === "task.failed" || timedOut || Boolean(exitZoda),
     exitZoda,
     timedOut,
@@ -93,7 +108,7 @@ function outcomeText({ failed, exitZoda, timedOut }: BackgroundCommandOutcome): 
 }
 
 /** The first line that does more than prepare or wait; further lines may be output. */
-function labelOf(lines: readonly string[]): string | null {
+function mainCommandOf(lines: readonly string[]): string | null {
   const isPreparation = (part: string) => PREPARATION.test(part) || WAIT.test(part);
   const isMain = (line: string) =>
     !END_BY_SIGNAL.test(line) && !splitShellCommands(line).every(isPreparation);

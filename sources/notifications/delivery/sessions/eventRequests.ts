@@ -23,8 +23,8 @@ import {
 import {
   backgroundCommandToastDurationMs,
   isBackgroundCommandNotificationId,
-  parseBackgroundCommandOutcome,
   presentBackgroundCommandNotice,
+  readBackgroundCommand,
 } from "./backgroundCommandNotices";
 import {
   asksForApproval,
@@ -96,7 +96,7 @@ export function ordinarySessionRequest(
   if (!isBackgroundCommandNotificationId(event.id)) return { ...request, data };
 
   const sessionTitle = titleOf(storedSession(sessionId));
-  const outcome = parseBackgroundCommandOutcome(category, event.body);
+  const outcome = readBackgroundCommand(category, event.body);
   const { title, body } = presentBackgroundCommandNotice({ sessionTitle, outcome });
   const toastDurationMs = backgroundCommandToastDurationMs(outcome.failed);
   const kind = outcome.failed ? "error" : request.kind;

@@ -25,7 +25,7 @@ import { isExecutionCommunicationCategory } from "../notificationTiers";
 import {
   isAgentWaitCommand,
   isBackgroundCommandNotificationId,
-  parseBackgroundCommandOutcome,
+  readBackgroundCommand,
 } from "./backgroundCommandNotices";
 import {
   endsSessionWork,
@@ -171,7 +171,7 @@ function arrivalTime(sessionId: string): number {
 function reportsAgentWait({ id, category, body }: NotificationEvent): boolean {
   return (
     isBackgroundCommandNotificationId(id) &&
-    isAgentWaitCommand(parseBackgroundCommandOutcome(category, body).label)
+    isAgentWaitCommand(readBackgroundCommand(category, body).label)
   );
 }
 
