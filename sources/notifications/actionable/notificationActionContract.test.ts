@@ -127,6 +127,19 @@ test("a task is delivered once and answered once by its token", () => {
   expect(store.respond({ ...call, idempotencyKey: "other" }).reason).toBe("replay");
 });
 
+test("what a task leaves out is null in its notification", () => {
+  const { store, task, delivery } = deliverTask();
+  const { assignment, resolvedAt, ...pending } = task;
+  const deliver = (idempotencyKey: string, fields: object) =>
+    store.deliver({ ...delivery, idempotencyKey, task: { ...pending, ...fields } as typeof task });
+  expect(deliver("open", {})).toMatchObject({ assignment: null, resolvedAt: null });
+  expect(deliver("assigned", { assignment: { roleId: "ops" } }).recipient).toEqual({
+    userId: null,
+    roleId: "ops",
+    appId: null,
+  });
+});
+
 test("only a responder is listed the tokens, and a listing follows the task", () => {
   const { store, tasks, task, notification, caller } = deliverTask();
   const tokensFor = (principal: object) =>

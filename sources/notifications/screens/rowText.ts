@@ -125,15 +125,16 @@ function detailOf(item: ActionableNotification, canRespond: boolean): string | n
 
 function statusOf(item: ActionableNotification, canRespond: boolean): RowText["status"] {
   if (canRespond) return { label: "Needs your input", tone: "warn" };
-  if (item.resolvedChoiceId) return { label: answerGiven(item), tone: "success" };
+  if (item.resolvedChoiceId)
+    return { label: answerGiven(item, item.resolvedChoiceId), tone: "success" };
   return isTerminal(item) ? { label: capitalized(item.state), tone: "neutral" } : null;
 }
 
-function answerGiven({ actions, resolvedChoiceId = "" }: ActionableNotification): string {
-  const label = actions.find(({ choiceId }) => choiceId === resolvedChoiceId)?.label;
-  if (label && label.toLowerCase() !== resolvedChoiceId) return `Chose “${label}”`;
+function answerGiven({ actions }: ActionableNotification, answer: string): string {
+  const label = actions.find(({ choiceId }) => choiceId === answer)?.label;
+  if (label && label.toLowerCase() !== answer) return `Chose “${label}”`;
   // Without its answers, a question may only know an id such as "choice_7f3a2b".
-  return /^[a-z-]+$/i.test(resolvedChoiceId) ? `Chose ${resolvedChoiceId}` : "Answered";
+  return /^[a-z-]+$/i.test(answer) ? `Chose ${answer}` : "Answered";
 }
 
 /** Some notifications name their session in the body as well. */

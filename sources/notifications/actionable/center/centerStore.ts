@@ -1,9 +1,10 @@
 /** Configures and reads the center of actionable notifications. */
+import { asArray } from "@zanvo/zoda/lib/records";
 import type {
   InAppNotification,
   NotificationCenterSnapshot,
 } from "../../delivery/inAppNotifications";
-import { dedupeNotifications } from "../items/itemLists";
+import { dedupeNotifications, listOf } from "../items/itemLists";
 import type { ActionableNotification } from "../items/itemTypes";
 import type { ActionableNotificationTransport } from "../transport/transportTypes";
 import {
@@ -69,7 +70,7 @@ export function hydrateActionableNotifications(
   records: readonly unknown[],
   { replace = true } = {},
 ): void {
-  const items = records.map(normalized);
+  const items = asArray(records).map(normalized);
   center.items = replace ? items : dedupeNotifications([...center.items, ...items]);
   center.replayQueue.dropResolved(center.items);
   center.loadStatus = "ready";
@@ -87,7 +88,7 @@ export function composeNotificationDrawerItems(
   filter = center.filter,
   now = center.now(),
 ): ActionableNotification[] {
-  return composeDrawer(history, items, {
+  return composeDrawer(listOf(history), listOf(items), {
     filter,
     now,
     currentApplicationId: center.currentApplicationId,
@@ -110,6 +111,12 @@ export function combinedNotificationUnreadCount(
 
 export function listActionableApplicationFilters(items = center.items): string[] {
   return [
-    ...new Set(items.filter(hasVisibleSource).map((item) => item.sourceApplicationId)),
-  ].sort();
+    ...new Set(
+      listOf(items)
+        .filter(hasVisibleSource)
+        .map((item) => item.sourceApplicationId),
+    ),
+  ]
+    .filter(Boolean)
+    .sort();
 }

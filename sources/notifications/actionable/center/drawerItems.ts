@@ -4,7 +4,7 @@ import {
   type InAppNotification,
   isNotificationProducerVisible,
 } from "../../delivery/inAppNotifications";
-import { filterNotificationsByApplication } from "../items/itemLists";
+import { filterNotificationsByApplication, timeOf } from "../items/itemLists";
 import { normalizeItem } from "../items/itemReader";
 import { type ActionableNotification, isTerminal } from "../items/itemTypes";
 
@@ -122,6 +122,6 @@ export function composeDrawer(
         (filter.kind === "all" || item.sourceApplicationId === filter.applicationId),
     );
   return [...remote.map((item) => withTimeExpiry(item, now)), ...local].sort(
-    (a, b) => b.occurredAt - a.occurredAt || a.id.localeCompare(b.id),
+    (a, b) => timeOf(b) - timeOf(a) || a.id.localeCompare(b.id),
   );
 }

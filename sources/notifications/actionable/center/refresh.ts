@@ -1,5 +1,6 @@
 /** Lists the server's notifications and merges them into the center. */
 import { createLog } from "@zanvo/zoda/lib/log";
+import { asArray } from "@zanvo/zoda/lib/records";
 import { applyRemoteNotificationSnapshot } from "../items/itemLists";
 import { type ActionableNotification, isTerminal } from "../items/itemTypes";
 import { isNotificationAccessDenied } from "../transport/failures";
@@ -57,7 +58,7 @@ export async function replayQueuedAnswers(): Promise<void> {
 }
 
 export function applyActionableNotificationSnapshot(records: readonly unknown[]): void {
-  const listing = records.map(normalized);
+  const listing = asArray(records).map(normalized);
   const listed = new Map(listing.map((item) => [item.id, item]));
   const local = center.items.map((item) => withLatestRequest(item, listed.get(item.id)));
   center.items = applyRemoteNotificationSnapshot(local, listing).map(normalized);

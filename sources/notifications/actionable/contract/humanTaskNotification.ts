@@ -81,11 +81,11 @@ export function newNotification({
     taskVersion: task.version,
     actions: issueActions(task),
     resolvedChoiceId: task.result?.choiceId ?? null,
-    resolvedAt: task.resolvedAt,
+    resolvedAt: task.resolvedAt ?? null,
     occurredAt: now,
     deviceIndependent: true,
     authorization: authorizationOf(task),
-    assignment: task.assignment,
+    assignment: null,
   };
   return reconcile(notification, task, now);
 }
@@ -96,7 +96,7 @@ export function reconcile(
   task: HumanTask,
   now: number,
 ): HumanTaskNotification {
-  const { version: taskVersion, assignment } = task;
+  const { version: taskVersion, assignment = null } = task;
   const authorization = authorizationOf(task);
   const expiresAt = isInteger(task.expiresAt) ? task.expiresAt : notification.expiresAt;
   const next = { ...notification, taskVersion, expiresAt, assignment, authorization };
@@ -150,8 +150,10 @@ function authorizationOf({ authorization }: HumanTask): HumanTaskAuthorization {
 
 function recipientOf(task: HumanTask): HumanTaskAssignee | null {
   const { assignment } = task;
-  if (assignment)
-    return { userId: assignment.userId, roleId: assignment.roleId, appId: assignment.appId };
+  if (assignment) {
+    const { userId = null, roleId = null, appId = null } = assignment;
+    return { userId, roleId, appId };
+  }
   const { userIds, roleIds, appIds } = authorizationOf(task);
   const [userId = null] = userIds;
   const [roleId = null] = roleIds;

@@ -219,7 +219,7 @@ class NotificationActionStore {
     const task = tasks.get(stored.taskId);
     const notification = task ? this.follow(stored, task, now) : stored;
     if (mayAnswer(notification, principal)) return notification;
-    return principal.appId === notification.sourceApplicationId
+    return principal.appId && principal.appId === notification.sourceApplicationId
       ? withoutCommandTokens(notification)
       : null;
   }

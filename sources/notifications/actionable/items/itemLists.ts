@@ -13,11 +13,18 @@ export interface NotificationGroup {
   readonly latest: ActionableNotification;
 }
 
+/** Other programs call these functions too, and may have something else than a list. */
+export function listOf<Item>(items: readonly Item[]): readonly Item[] {
+  return Array.isArray(items) ? items : [];
+}
+
 export function filterNotificationsByApplication(
   items: Items = [],
   applicationId?: string | null,
 ): ActionableNotification[] {
-  return items.filter((item) => !applicationId || item.sourceApplicationId === applicationId);
+  return listOf(items).filter(
+    (item) => !applicationId || item.sourceApplicationId === applicationId,
+  );
 }
 
 export function notificationGroupKey({
@@ -37,11 +44,13 @@ export function dedupeNotifications(items: Items = []): ActionableNotification[]
   const keyOf = ({
     id,
     accountId = "",
-    sourceApplicationId,
+    sourceApplicationId = "",
     idempotencyKey,
   }: ActionableNotification) =>
     idempotencyKey ? `${accountId}::${sourceApplicationId}::${idempotencyKey}` : `id:${id}`;
-  return [...new Map([...items].sort(oldestFirst).map((item) => [keyOf(item), item])).values()];
+  return [
+    ...new Map([...listOf(items)].sort(oldestFirst).map((item) => [keyOf(item), item])).values(),
+  ];
 }
 
 export function groupNotifications(items: Items = []): NotificationGroup[] {
@@ -65,7 +74,8 @@ export function reconcileLocalWithRemote(
     return {
       ...local,
       ...withOwnGroupKey(remote),
-      actions: remote.actions.map(sanitizeNotificationAction),
+      resolvedChoiceId: remote.resolvedChoiceId ?? local.resolvedChoiceId ?? null,
+      actions: listOf(remote.actions ?? local.actions).map(sanitizeNotificationAction),
     };
   }
   if (isTerminal(local)) return { ...remote, ...withOwnGroupKey(local) };
@@ -74,7 +84,7 @@ export function reconcileLocalWithRemote(
     ...local,
     ...(remote.state === "read" &&
       definedFields({ state: remote.state, readAt: local.readAt ?? remote.readAt })),
-    occurredAt: Math.max(local.occurredAt, remote.occurredAt),
+    occurredAt: Math.max(timeOf(local), timeOf(remote)),
     groupKey: notificationGroupKey(local.correlationId ? local : remote),
   };
 }
@@ -84,11 +94,12 @@ export function applyRemoteNotificationSnapshot(
   localItems: Items = [],
   remoteItems: Items = [],
 ): ActionableNotification[] {
-  const localById = new Map(localItems.map((item) => [item.id, item]));
-  const listed = new Set(remoteItems.map(({ id }) => id));
+  const [local, remote] = [listOf(localItems), listOf(remoteItems)];
+  const localById = new Map(local.map((item) => [item.id, item]));
+  const listed = new Set(remote.map(({ id }) => id));
   return [
-    ...remoteItems.map((remote) => reconcileLocalWithRemote(localById.get(remote.id), remote)),
-    ...localItems.filter((item) => !listed.has(item.id) && !item.localOnly),
+    ...remote.map((item) => reconcileLocalWithRemote(localById.get(item.id), item)),
+    ...local.filter((item) => !listed.has(item.id) && !item.localOnly),
   ];
 }
 
@@ -96,6 +107,10 @@ function withOwnGroupKey(item: ActionableNotification): ActionableNotification {
   return { ...item, groupKey: notificationGroupKey(item) };
 }
 
+export function timeOf({ occurredAt = 0 }: ActionableNotification): number {
+  return occurredAt;
+}
+
 function oldestFirst(a: ActionableNotification, b: ActionableNotification): number {
-  return a.occurredAt - b.occurredAt || a.id.localeCompare(b.id);
+  return timeOf(a) - timeOf(b) || a.id.localeCompare(b.id);
 }

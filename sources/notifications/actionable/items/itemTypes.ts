@@ -46,7 +46,7 @@ export interface ActionableNotification {
   readonly idempotencyKey?: string;
   readonly expiresAt?: number;
   readonly taskVersion?: number;
-  readonly resolvedChoiceId?: string;
+  readonly resolvedChoiceId?: string | null;
   /** Made from the in-app history; the server does not know it. */
   readonly localOnly?: true;
 }

@@ -1,7 +1,14 @@
 import { expect, test } from "vitest";
-import { approvalEnvelope, notice } from "../testing/sampleNotifications";
-import { applyRemoteNotificationSnapshot, groupNotifications } from "./itemLists";
+import { approval, approvalEnvelope, notice } from "../testing/sampleNotifications";
+import {
+  applyRemoteNotificationSnapshot,
+  dedupeNotifications,
+  filterNotificationsByApplication,
+  groupNotifications,
+  reconcileLocalWithRemote,
+} from "./itemLists";
 import { normalizeItem, parseSuiteNotificationItem } from "./itemReader";
+import type { ActionableNotification } from "./itemTypes";
 import { createNotificationActionReplayQueue } from "./replayQueue";
 import { assertSafeNotificationActionInvoke, redactNotificationActionTokens } from "./sanitizers";
 
@@ -109,6 +116,28 @@ test("a listing never undoes a read or terminal state and removes only local-onl
   expect(
     applyRemoteNotificationSnapshot(local, remote).map(({ id, state }) => `${id} ${state}`),
   ).toEqual(["a read", "b dismissed", "c read", "d resolved", "kept unread"]);
+});
+
+test("a settled item that names no actions and no choice keeps the local ones", () => {
+  const local = { ...approval("a"), resolvedChoiceId: "approve" };
+  const { actions, resolvedChoiceId, ...settled } = notice("a", { state: "resolved" });
+  expect(reconcileLocalWithRemote(local, settled as ActionableNotification)).toMatchObject({
+    state: "resolved",
+    resolvedChoiceId: "approve",
+    actions: [{ id: "approve" }, { id: "reject" }],
+  });
+});
+
+test.each([filterNotificationsByApplication, dedupeNotifications, groupNotifications])(
+  "%o takes what is no list for an empty one",
+  (call) => {
+    expect(call({} as [])).toEqual([]);
+  },
+);
+
+test("an item without a time is older than any other", () => {
+  const items = [{ id: "timed", occurredAt: 1 }, { id: "untimed" }] as ActionableNotification[];
+  expect(dedupeNotifications(items).map(({ id }) => id)).toEqual(["untimed", "timed"]);
 });
 
 test("groups hold the newest item of each producer's key", () => {

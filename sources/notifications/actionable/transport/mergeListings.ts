@@ -1,14 +1,15 @@
 /** Picks one copy of a notification that several consumers listed, whatever their order. */
-import { dedupeNotifications } from "../items/itemLists";
+import { numberOr } from "@zanvo/zoda/lib/records";
+import { dedupeNotifications, listOf, timeOf } from "../items/itemLists";
 import { type ActionableNotification, isTerminal } from "../items/itemTypes";
 
 /** The first measure that differs decides; the greater value wins. */
 const MEASURES: readonly ((item: ActionableNotification) => number)[] = [
-  (item) => item.taskVersion ?? 0,
+  (item) => numberOr(item.taskVersion, 0),
   (item) => Number(isTerminal(item)),
   (item) => Number(item.visibility === "responder"),
-  (item) => item.actions.filter((action) => action.commandToken).length,
-  (item) => item.occurredAt,
+  (item) => listOf(item.actions).filter((action) => action.commandToken).length,
+  timeOf,
 ];
 
 export function dedupeDeterministicRecords(

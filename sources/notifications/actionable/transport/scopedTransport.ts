@@ -1,5 +1,6 @@
 /** Puts several consumers of one account and server behind one transport. */
 import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
+import { asArray, isRecord } from "@zanvo/zoda/lib/records";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
 import { normalizeItem } from "../items/itemReader";
 import {
@@ -191,7 +192,7 @@ class ScopedActionableNotificationTransport implements ActionableNotificationTra
   ): Promise<ConsumerListing> {
     const queryKey = query.scope === "app" ? `app:${query.applicationId ?? ""}` : "all";
     try {
-      const listed = (await consumer.transport.list?.(query)) ?? [];
+      const listed = asArray(await consumer.transport.list?.(query));
       // Another application's transport hands over its records unchecked.
       const items = listed
         .map((item) => stamped(normalizeItem(item, consumer.applicationId), consumer))
@@ -235,7 +236,8 @@ class ScopedActionableNotificationTransport implements ActionableNotificationTra
     const consumer = this.notificationRoutes.get(notificationId);
     if (!consumer || !this.isLive(consumer)) return undefined;
     const item = await consumer.transport[operation]?.(notificationId);
-    return item && this.isLive(consumer) ? stamped(item, consumer) : undefined;
+    if (!this.isLive(consumer)) return undefined;
+    return isRecord(item) ? stamped(item, consumer) : item;
   }
 }
 

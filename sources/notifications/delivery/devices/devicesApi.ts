@@ -55,10 +55,10 @@ export async function sendDeviceHeartbeat(
     state: heartbeat.state,
     sessionId: heartbeat.sessionId || undefined,
     platform: heartbeat.platform || undefined,
-    deliveryTarget: heartbeat.deliveryTarget,
-    liveNotificationRunningEligible: heartbeat.liveNotificationRunningEligible,
-    liveNotificationAttentionEligible: heartbeat.liveNotificationAttentionEligible,
-    liveSummaryPushCapable: heartbeat.liveSummaryPushCapable,
+    deliveryTarget: heartbeat.deliveryTarget || undefined,
+    liveNotificationRunningEligible: heartbeat.liveNotificationRunningEligible ?? undefined,
+    liveNotificationAttentionEligible: heartbeat.liveNotificationAttentionEligible ?? undefined,
+    liveSummaryPushCapable: heartbeat.liveSummaryPushCapable ?? undefined,
     ensureRuntime: heartbeat.ensureRuntime || undefined,
   });
   const result = asRecord(
