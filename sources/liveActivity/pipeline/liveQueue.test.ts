@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
 import type { Session } from "@zanvo/zoda/records/session";
+import type { BackgroundTask } from "@zanvo/zoda/sync/backgroundTaskRecord";
 import { describe, expect, test, vi } from "vitest";
 import { backgroundTask, workItem } from "../testing/workFixtures";
 import { buildZanvoLiveDrawerFeed, zanvoLiveActivityFromEvent } from "./liveDrawerFeed";
@@ -102,6 +103,12 @@ test("unfinished work of every source is put in its bucket", () => {
   expect(summaryOf()).toBe("Idle · 0 planned");
   rows[1]?.onPress();
   expect(openSession.mock.calls).toEqual([["idle"]]);
+});
+
+test("a job names what it does not belong to as null", () => {
+  const job = { id: "j", title: "Index", kind: "index", state: "running" } as BackgroundTask;
+  const ids = { sourceId: null, projectId: null, workspaceId: null, sessionId: null };
+  expect(queue({ jobs: [job] })).toMatchObject([{ sourceIdentity: ids }]);
 });
 
 test.each<[string, Partial<LiveQueueInput>]>([

@@ -89,7 +89,7 @@ function sessionRows(
     (message): LiveQueueRow => ({
       ...shared,
       id: `message:${sessionId}:${message.id}`,
-      label: message.displayText?.trim() || message.text.trim() || "Queued message",
+      label: message.displayText?.trim() || message.text?.trim() || "Queued message",
       state: "Queued message",
       bucket: "Next",
       sourceIdentity: { kind: "session", sessionId, queuedMessageId: message.id },
@@ -114,7 +114,8 @@ function sessionRows(
 }
 
 function jobRow(job: BackgroundTask, open: Open<BackgroundTask>): LiveQueueRow {
-  const { id: jobId, kind: jobKind, sourceId, projectId, workspaceId, sessionId } = job;
+  const { id: jobId, kind: jobKind, sourceId = null, projectId = null } = job;
+  const { workspaceId = null, sessionId = null } = job;
   return {
     id: `job:${jobId}`,
     label: job.title,

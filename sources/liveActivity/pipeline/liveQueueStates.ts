@@ -26,7 +26,7 @@ export function isUnfinished(work: {
 }
 
 export function isSessionTurnRunning(session: Pick<Session, "turnInFlight" | "thinking">): boolean {
-  return session.turnInFlight === true || session.thinking;
+  return session.turnInFlight === true || session.thinking === true;
 }
 
 export function isQueueEligibleSession({ kind, archived }: Session): boolean {

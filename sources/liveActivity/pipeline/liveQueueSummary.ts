@@ -39,7 +39,7 @@ function vagueSummary(rows: readonly LiveQueueRow[]): string {
 }
 
 function isSound({ enabled, state, complete, coverage }: SourceState): boolean {
-  return !enabled || (state === "ready" && complete && coverage.kind === "account");
+  return !enabled || (state === "ready" && complete && coverage?.kind === "account");
 }
 
 function inBucket(rows: readonly LiveQueueRow[], bucket: LiveQueueBucket): LiveQueueRow[] {

@@ -85,7 +85,7 @@ function workflowRow(item: WorkflowQueueItem, bucket: LiveQueueBucket): LiveQueu
 function completeIdentity({ id, sourceIdentity }: WorkflowQueueItem): WorkflowRunIdentity | null {
   if (sourceIdentity?.runId !== id) return null;
   const { definitionId, instanceId, scope } = sourceIdentity;
-  const isComplete = definitionId && instanceId && (scope.kind === "global" || scope.projectId);
+  const isComplete = definitionId && instanceId && (scope?.kind === "global" || scope?.projectId);
   return isComplete ? sourceIdentity : null;
 }
 

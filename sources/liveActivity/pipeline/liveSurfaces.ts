@@ -2,6 +2,7 @@
 import { asRecord } from "@zanvo/zoda/lib/records";
 import { liveSurfacesModule } from "@zanvo/zoda/platform/liveModules";
 import type { LiveSurfacesModule } from "@zanvo/zoda/platform/liveModules/liveModuleTypes";
+import { isNonEmptyText } from "@zanvo/zoda/workflow/jsonValues";
 
 export const LIVE_SURFACES_MAX_SNAPSHOT_CHARS = 262_144;
 
@@ -20,7 +21,7 @@ export function isLiveSurfacesAvailable(): boolean {
 }
 
 export async function setLiveSurfacesSnapshot(text: string): Promise<boolean> {
-  if (!text || text.length > LIVE_SURFACES_MAX_SNAPSHOT_CHARS) return false;
+  if (!isNonEmptyText(text) || text.length > LIVE_SURFACES_MAX_SNAPSHOT_CHARS) return false;
   const taken = await callModule(async (module) => {
     await module.setSnapshot?.(text);
     return true;
@@ -37,7 +38,9 @@ export async function requestAssistantRole(): Promise<boolean> {
 }
 
 export async function openAppLink(link: string): Promise<boolean> {
-  return link !== "" && (await callModule((module) => module.openAppLink?.(link))) === true;
+  return (
+    isNonEmptyText(link) && (await callModule((module) => module.openAppLink?.(link))) === true
+  );
 }
 
 export function normalizeCapabilities(value: unknown): LiveSurfacesCapabilities {

@@ -57,6 +57,14 @@ test.each([
   ).toBe(text);
 });
 
+test("a task that leaves out its times and its progress has no text for them", () => {
+  const failed = { state: "failed", progressCurrent: 3 } as BackgroundTask;
+  expect([formatBackgroundTaskRetention(failed), backgroundTaskProgress(failed)]).toEqual([
+    null,
+    null,
+  ]);
+});
+
 test.each<[Partial<BackgroundTask>, string[]]>([
   [{ canRetry: true }, []],
   [{ state: "cancelling", canCancel: true }, ["Stopping…"]],

@@ -1,4 +1,5 @@
 import { useMinuteClock } from "@zanvo/zoda/lib/minuteClock";
+import { lookUp } from "@zanvo/zoda/lib/records";
 import { router } from "@zanvo/zoda/platform/router";
 import {
   cancelBackgroundTask,
@@ -95,7 +96,7 @@ export function BackgroundTaskRow(props: BackgroundTaskRowProps): ReactElement {
 
 function TaskSummary({ task }: { readonly task: BackgroundTask }): ReactElement {
   const palette = useZodaTheme();
-  const { icon, tone } = STATE_LOOKS[task.state];
+  const { icon, tone } = lookUp(STATE_LOOKS, task.state) ?? STATE_LOOKS.running;
   const glyph = isInterruptedByRestart(task.state, task.errorZoda) ? "sync-alt" : icon;
   const stateColor = labelColor(palette, palette[tone === "accent" ? "accentText" : tone]);
   const detail = backgroundTaskDetail(task);

@@ -44,7 +44,7 @@ export function backgroundTaskDetail(task: BackgroundTask): string | null {
   if (isInterruptedByRestart(task.state, task.errorZoda)) {
     return "The daemon restarted before this work finished.";
   }
-  const isUnstarted = task.state === "queued" && task.startedAt === null;
+  const isUnstarted = task.state === "queued" && task.startedAt == null;
   return isUnstarted ? "Waiting for the producer to start." : null;
 }
 
@@ -52,7 +52,7 @@ export function formatBackgroundTaskRetention(
   task: BackgroundTask,
   now = Date.now(),
 ): string | null {
-  if (isBackgroundTaskActive(task) || task.finishedAt === null) return null;
+  if (isBackgroundTaskActive(task) || task.finishedAt == null) return null;
   const remaining = task.finishedAt + BACKGROUND_TASK_RETENTION_MS - now;
   if (remaining <= 0) return "Eligible for automatic cleanup";
   const days = Math.ceil(remaining / DAY_MS);
@@ -77,7 +77,7 @@ export interface BackgroundTaskProgress {
 
 export function backgroundTaskProgress(task: BackgroundTask): BackgroundTaskProgress | null {
   const { progressCurrent: current, progressTotal: total, progressUnit: unit } = task;
-  if (current === null || total === null) return null;
+  if (current == null || total == null) return null;
   // 0 of 0 would be NaN.
   const fraction = current === 0 ? 0 : clamp(current / total, 0, 1);
   const count = `${current} / ${total}${unit ? ` ${unit}` : ""}`;
