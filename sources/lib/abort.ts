@@ -22,6 +22,14 @@ export function throwIfAborted(signal: AbortSignal | null | undefined, message?:
   if (signal?.aborted) throw abortReason(signal, message);
 }
 
+/** For functions that end like `fetch`: the caller gets its own reason back, even one that is no Error. */
+export function throwGivenReason(
+  signal: AbortSignal | null | undefined,
+  message = "The operation was aborted.",
+): void {
+  if (signal?.aborted) throw signal.reason ?? abortError(message);
+}
+
 /**
  * Calls `listener` once when the signal aborts, or at once if it already has. Returns an
  * unsubscribe function.

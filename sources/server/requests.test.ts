@@ -253,6 +253,21 @@ test("a truncated response rejects and, like an error response, is not cached", 
   expect(await requestJson("/v1/integrations")).toEqual({ read: 3 });
 });
 
+test.each([
+  requestJson,
+  requestOk,
+  requestJsonForIdentity.bind(null, identity),
+  requestOkForIdentity.bind(null, identity),
+])("an aborted request of %o fails with its caller's reason", async (request) => {
+  const { answer, release } = holdResponses();
+  setTestHost({ answer });
+  const leaving = new AbortController();
+  const left = request("/v1/machines", { method: "POST", signal: leaving.signal });
+  leaving.abort("left");
+  await expect(left).rejects.toBe("left");
+  release();
+});
+
 test("identity-bound reads share one request, return copies, and abort per caller", async () => {
   const { answer, release } = holdResponses();
   setTestHost({ answer });

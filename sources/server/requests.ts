@@ -63,7 +63,7 @@ export async function requestJson(path: string, init: RequestInit = {}): Promise
   }
   const writes = isWrite(path, init);
   if (writes) dropReadsBeforeWrite(path);
-  const response = await fetchRetryingBusyRead(path, { ...init, headers });
+  const response = await raceAbort(fetchRetryingBusyRead(path, { ...init, headers }), init.signal);
   // A read that overlapped the write may have cached the old state.
   if (writes && response.ok) invalidateSettledReads(settledGroupsInvalidatedByWrite(path));
   return readJson(await throwIfFailed(response));
@@ -78,7 +78,7 @@ export async function requestOk(path: string, init: RequestInit = {}): Promise<R
   if (isWrite(path, init)) dropReadsBeforeWrite(path);
   const refreshesModels = isExplicitRefresh(path);
   if (refreshesModels) invalidateSettledReads(["llm"]);
-  const response = await fetchRetryingBusyRead(path, { ...init, headers });
+  const response = await raceAbort(fetchRetryingBusyRead(path, { ...init, headers }), init.signal);
   if (refreshesModels) invalidateSettledReads(["llm"]);
   return response;
 }
@@ -109,7 +109,8 @@ export async function requestOkForIdentity(
     throw new Error("This Zanvo Zoda host does not support identity-bound API requests.");
   }
   const headers = requestHeaders(init);
-  return throwIfFailed(await api.fetchForIdentity(identity, path, { ...init, headers }));
+  const request = api.fetchForIdentity(identity, path, { ...init, headers });
+  return throwIfFailed(await raceAbort(request, init.signal));
 }
 
 function requestHeaders(init: RequestInit): Headers {

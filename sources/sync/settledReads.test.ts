@@ -128,7 +128,10 @@ test.each([
 
 test("an abort ends only the wait, and a later rejection is not unhandled", async () => {
   const failing = Promise.reject(new Error("late"));
-  await expect(raceAbort(failing, AbortSignal.abort("no error"))).rejects.toMatchObject({
+  await expect(raceAbort(failing, AbortSignal.abort("no error"))).rejects.toBe("no error");
+  // The phone's signals have no reason.
+  const withoutReason = Object.defineProperty(AbortSignal.abort(), "reason", { value: undefined });
+  await expect(raceAbort(failing, withoutReason)).rejects.toMatchObject({
     name: "AbortError",
     message: "The operation was aborted.",
   });

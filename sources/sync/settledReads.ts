@@ -3,7 +3,7 @@
  * realtime events.
  */
 import { currentAccountKey } from "@zanvo/zoda/host/readOwnerScope";
-import { raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { raceWithSignal, throwGivenReason } from "@zanvo/zoda/lib/abort";
 import {
   type ControlInvalidationEvent,
   isConversationIngestInvalidation,
@@ -127,11 +127,15 @@ export async function raceAbort<Result>(
   operation: Promise<Result>,
   signal?: AbortSignal | null,
 ): Promise<Result> {
-  const message = "The operation was aborted.";
   // Avoid an unhandled rejection if the operation fails after its only caller has aborted.
   operation.catch(() => undefined);
-  throwIfAborted(signal, message);
-  return raceWithSignal(operation, signal, message);
+  throwGivenReason(signal);
+  try {
+    return await raceWithSignal(operation, signal);
+  } catch (error) {
+    throwGivenReason(signal);
+    throw error;
+  }
 }
 
 subscribeControlInvalidations(["analytics", "extensions", "entities", "memory-pack"], (event) =>

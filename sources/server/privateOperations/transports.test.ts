@@ -98,8 +98,8 @@ test("Studio promos return a response of any status, but never another account's
     return Response.json({});
   });
   await expect(send("/v1/promos")).rejects.toThrow("account or server changed");
-  const aborted = AbortSignal.abort(new Error("Closed."));
-  await expect(send("/v1/promos", { signal: aborted })).rejects.toThrow("Closed.");
+  const aborted = AbortSignal.abort("closed");
+  await expect(send("/v1/promos", { signal: aborted })).rejects.toBe("closed");
 });
 
 test("Tools requests carry one header, and leave no listener behind", async () => {

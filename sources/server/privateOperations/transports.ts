@@ -6,8 +6,9 @@
 import { getDefaultZanvoZodaHost } from "@zanvo/zoda/host/defaultHost";
 import type { ZanvoZodaHost } from "@zanvo/zoda/host/hostTypes";
 import { assertRequestIdentity, zanvoZodaFetch } from "@zanvo/zoda/host/http";
-import { abortError, linkAbort, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { abortError, linkAbort, throwGivenReason } from "@zanvo/zoda/lib/abort";
 import type { RequestIdentity } from "@zanvo/zoda/records/ownerScope";
+import { raceAbort } from "@zanvo/zoda/sync/settledReads";
 import { requestJson, requestJsonForIdentity, requestOkForIdentity } from "../requests";
 import { type ShiftRequestIdentity, shiftRequest } from "../shift";
 import type { ConnectionRequestInit } from "./connections";
@@ -63,11 +64,11 @@ export function studioPromoTransport(identity: RequestIdentity): PrivateOperatio
     if (!api.fetchForIdentity) {
       throw new Error("This client cannot reach the saved Studio promos.");
     }
-    throwIfAborted(init.signal);
+    throwGivenReason(init.signal);
     await assertRequestIdentity(identity);
-    const response = await api.fetchForIdentity(identity, path, init);
+    const response = await raceAbort(api.fetchForIdentity(identity, path, init), init.signal);
     await assertRequestIdentity(identity);
-    throwIfAborted(init.signal);
+    throwGivenReason(init.signal);
     return response;
   };
 }
