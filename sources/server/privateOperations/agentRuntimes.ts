@@ -1,7 +1,10 @@
 import { requestPath } from "../requestPath";
-import type { PrivateOperationFetch } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions } from "./operation";
 
-export function createPrivateAgentRuntimeOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateAgentRuntimeOperations<Result>(
+  transport: PrivateOperationFetch<Result>,
+) {
+  const send = withGivenOptions(transport);
   return {
     listAgentRuntimes: async (scope: {
       readonly executionEnvironmentId: string;

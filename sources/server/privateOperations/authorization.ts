@@ -1,7 +1,10 @@
 import { requestPath } from "../requestPath";
-import { JSON_CONTENT, type PrivateOperationFetch, withJson } from "./operation";
+import { JSON_CONTENT, type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
-export function createPrivateAuthorizationOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateAuthorizationOperations<Result>(
+  transport: PrivateOperationFetch<Result>,
+) {
+  const send = withGivenOptions(transport);
   return {
     listAuthorizationGrants: async (signal?: AbortSignal) => send("/v1/authz/grants", { signal }),
     revokeAuthorizationGrant: async (grantId: string, reason?: string | null) =>

@@ -1,13 +1,15 @@
 import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
-import type { PrivateOperationFetch } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions } from "./operation";
 
 /** The name of an action, or a request to delete a previous backup. */
 export type BackupAction = string | { readonly deletePrevious: string };
 
 export function createPrivateBackupOperations<Json, Raw>(
-  sendJson: PrivateOperationFetch<Json>,
-  sendRaw: PrivateOperationFetch<Raw>,
+  jsonTransport: PrivateOperationFetch<Json>,
+  rawTransport: PrivateOperationFetch<Raw>,
 ) {
+  const sendJson = withGivenOptions(jsonTransport);
+  const sendRaw = withGivenOptions(rawTransport);
   return {
     readBackupStatus: async (signal?: AbortSignal, headers?: HeadersInit) =>
       sendJson("/v1/backups", { headers, signal }),

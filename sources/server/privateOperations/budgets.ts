@@ -1,8 +1,9 @@
 import { requestPath } from "../requestPath";
-import { JSON_CONTENT, type PrivateOperationFetch, withJson } from "./operation";
+import { JSON_CONTENT, type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
 /** Without a project id, these operations apply to the account's own budgets. */
-export function createPrivateBudgetOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateBudgetOperations<Result>(transport: PrivateOperationFetch<Result>) {
+  const send = withGivenOptions(transport);
   const budgets = (projectId: string | null | undefined): string =>
     projectId ? requestPath`/v1/projects/${projectId}/settings/budgets` : "/v1/settings/budgets";
 

@@ -1,5 +1,5 @@
 import { requestPath } from "../requestPath";
-import type { PrivateOperationFetch } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions } from "./operation";
 
 /**
  * Most operations in this family pass a value as the body, which the transport serializes.
@@ -13,9 +13,11 @@ export interface ConnectionRequestInit {
 }
 
 export function createPrivateConnectionOperations<Json, Raw>(
-  sendJson: PrivateOperationFetch<Json, ConnectionRequestInit>,
-  sendRaw: PrivateOperationFetch<Raw, ConnectionRequestInit & { readonly body?: string }>,
+  jsonTransport: PrivateOperationFetch<Json, ConnectionRequestInit>,
+  rawTransport: PrivateOperationFetch<Raw, ConnectionRequestInit & { readonly body?: string }>,
 ) {
+  const sendJson = withGivenOptions(jsonTransport);
+  const sendRaw = withGivenOptions(rawTransport);
   return {
     getConnection: async (connectionId: string, signal?: AbortSignal) =>
       sendJson(requestPath`/v1/connections/${connectionId}`, { signal }),

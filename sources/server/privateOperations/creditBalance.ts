@@ -1,8 +1,11 @@
 import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "../requestPath";
-import type { PrivateOperationFetch } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions } from "./operation";
 
-export function createPrivateCreditBalanceOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateCreditBalanceOperations<Result>(
+  transport: PrivateOperationFetch<Result>,
+) {
+  const send = withGivenOptions(transport);
   return {
     /** The action "read" fetches the balance; any other action is posted. */
     requestCreditBalance: async (accountId: string, action: string, signal?: AbortSignal) => {

@@ -1,7 +1,8 @@
 import { requestPath } from "../requestPath";
-import { JSON_CONTENT, type PrivateOperationFetch, withJson } from "./operation";
+import { JSON_CONTENT, type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
-export function createPrivateDesktopOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateDesktopOperations<Result>(transport: PrivateOperationFetch<Result>) {
+  const send = withGivenOptions(transport);
   return {
     probeCore: async (signal?: AbortSignal) => send("/v1/system/health", { signal }),
     readQaUpdateStatus: async () => send("/v1/desktop/qa-update/status", { method: "GET" }),

@@ -113,6 +113,14 @@ test("omitted optional arguments change the request", async () => {
   for (const [sent, expected] of requests) expect(await sent).toBe(expected);
 });
 
+test("an operation's transport gets only the options that the caller gave", async () => {
+  const options: unknown[] = [];
+  const keep = async (_path: string, init?: RequestInit) => options.push(init);
+  await createPrivateStudioRunOperations(keep).readStudioRun("p", "r");
+  await createPrivateHealthOperations(keep, keep).runHealthFindingAction("f", "a");
+  expect(options).toStrictEqual([{}, { method: "POST", body: '{"findingId":"f"}' }]);
+});
+
 test("each backup action uses the transport that fits its response", async () => {
   const request = { headers: {}, body: "body" };
   expect(await backups.sendBackupAction("settings", request)).toBe(

@@ -1,10 +1,11 @@
 import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "../requestPath";
-import type { PrivateOperationFetch } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions } from "./operation";
 
 export function createPrivateFirstRunRestoreOperations<Result>(
-  send: PrivateOperationFetch<Result>,
+  transport: PrivateOperationFetch<Result>,
 ) {
+  const send = withGivenOptions(transport);
   return {
     probeFirstRunRestore: async (signal?: AbortSignal) =>
       send("/v1/backups/restore/first-run", { signal }),

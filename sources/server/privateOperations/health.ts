@@ -1,10 +1,12 @@
 import { requestPath } from "../requestPath";
-import { type PrivateOperationFetch, withJson } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
 export function createPrivateHealthOperations<Json, Raw>(
-  sendJson: PrivateOperationFetch<Json>,
-  sendRaw: PrivateOperationFetch<Raw>,
+  jsonTransport: PrivateOperationFetch<Json>,
+  rawTransport: PrivateOperationFetch<Raw>,
 ) {
+  const sendJson = withGivenOptions(jsonTransport);
+  const sendRaw = withGivenOptions(rawTransport);
   return {
     readOpenHealthFindings: async (signal?: AbortSignal, headers?: HeadersInit) =>
       sendJson("/v1/health/findings?state=open", { headers, signal }),

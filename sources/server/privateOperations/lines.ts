@@ -1,8 +1,9 @@
 import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { requestPath } from "../requestPath";
-import { type PrivateOperationFetch, withJson } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
-export function createPrivateLineOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateLineOperations<Result>(transport: PrivateOperationFetch<Result>) {
+  const send = withGivenOptions(transport);
   const line = (path: string): string => `/api/line/v1${path}`;
   const inProject = (path: string, projectId: string): string =>
     `${line(path)}?projectId=${encodeURIComponent(projectId)}`;

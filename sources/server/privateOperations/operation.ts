@@ -1,3 +1,5 @@
+import { definedFields } from "@zanvo/zoda/lib/records";
+
 /** The request options that an operation hands to its transport. */
 export type PrivateOperationInit = RequestInit;
 
@@ -9,6 +11,13 @@ export type PrivateOperationFetch<Result, Init = PrivateOperationInit> = (
   path: string,
   init?: Init,
 ) => Promise<Result>;
+
+/** Leaves out the options that an operation's caller did not give. */
+export function withGivenOptions<Result, Init extends object = PrivateOperationInit>(
+  transport: PrivateOperationFetch<Result, Init>,
+): PrivateOperationFetch<Result, Init> {
+  return (path, init) => (init ? transport(path, definedFields(init)) : transport(path));
+}
 
 export interface ProjectWorkspaceRef {
   readonly projectId: string;

@@ -1,7 +1,8 @@
 import { requestPath } from "../requestPath";
-import { type PrivateOperationFetch, withJson } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
-export function createPrivatePlanningOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivatePlanningOperations<Result>(transport: PrivateOperationFetch<Result>) {
+  const send = withGivenOptions(transport);
   const intelligence = (projectId: string): string =>
     requestPath`/v1/projects/${projectId}/intelligence`;
   const workItem = (projectId: string, workItemId: string): string =>

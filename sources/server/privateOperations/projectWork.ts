@@ -1,13 +1,15 @@
 import { requestPath } from "../requestPath";
-import { type PrivateOperationFetch, withJson } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
 /** A file picked by the user. */
 export type TaskAttachmentFile = Blob & { readonly name: string };
 
 export function createPrivateProjectWorkOperations<Json, Raw>(
-  sendJson: PrivateOperationFetch<Json>,
-  sendRaw: PrivateOperationFetch<Raw>,
+  jsonTransport: PrivateOperationFetch<Json>,
+  rawTransport: PrivateOperationFetch<Raw>,
 ) {
+  const sendJson = withGivenOptions(jsonTransport);
+  const sendRaw = withGivenOptions(rawTransport);
   const workItem = (projectId: string, workItemId: string): string =>
     requestPath`/v1/projects/${projectId}/intelligence/work-items/${workItemId}`;
 

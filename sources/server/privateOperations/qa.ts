@@ -1,6 +1,11 @@
 import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { requestPath, requestQuery } from "../requestPath";
-import { type PrivateOperationFetch, type ProjectWorkspaceRef, withJson } from "./operation";
+import {
+  type PrivateOperationFetch,
+  type ProjectWorkspaceRef,
+  withGivenOptions,
+  withJson,
+} from "./operation";
 
 export interface QaMapSourcePage {
   readonly offset?: number;
@@ -11,7 +16,8 @@ export interface QaMapSourcePage {
   readonly query?: string | null;
 }
 
-export function createPrivateQaOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateQaOperations<Result>(transport: PrivateOperationFetch<Result>) {
+  const send = withGivenOptions(transport);
   const workspace = ({ projectId, workspaceId }: ProjectWorkspaceRef): string =>
     requestPath`/v1/projects/${projectId}/workspaces/${workspaceId}`;
   const draft = (ref: ProjectWorkspaceRef, draftId: string): string =>

@@ -1,10 +1,16 @@
 import { encodeProjectIntelligencePathSegment } from "../apiPaths";
 import { requestPath } from "../requestPath";
-import { type PrivateOperationFetch, type ProjectWorkspaceRef, withJson } from "./operation";
+import {
+  type PrivateOperationFetch,
+  type ProjectWorkspaceRef,
+  withGivenOptions,
+  withJson,
+} from "./operation";
 
 export function createPrivateStudioAgentTestOperations<Result>(
-  send: PrivateOperationFetch<Result>,
+  transport: PrivateOperationFetch<Result>,
 ) {
+  const send = withGivenOptions(transport);
   const agentTests = ({ projectId, workspaceId }: ProjectWorkspaceRef, below = ""): string => {
     const project = encodeProjectIntelligencePathSegment(projectId);
     const query = new URLSearchParams({ workspaceId });

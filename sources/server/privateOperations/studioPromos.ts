@@ -4,6 +4,7 @@ import {
   JSON_CONTENT,
   type PrivateOperationFetch,
   type ProjectWorkspaceRef,
+  withGivenOptions,
   withJson,
 } from "./operation";
 
@@ -11,7 +12,10 @@ export interface StudioScenarioRef extends ProjectWorkspaceRef {
   readonly scenarioId: string;
 }
 
-export function createPrivateStudioPromoOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateStudioPromoOperations<Result>(
+  transport: PrivateOperationFetch<Result>,
+) {
+  const send = withGivenOptions(transport);
   const studio = ({ projectId, workspaceId }: ProjectWorkspaceRef): string =>
     requestPath`/v1/projects/${projectId}/workspaces/${workspaceId}/qa/studio`;
   const sendJson = async (

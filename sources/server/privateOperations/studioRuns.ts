@@ -1,9 +1,10 @@
 import { verbatimPathSegment } from "@zanvo/zoda/lib/urlPath";
 import { encodeProjectIntelligencePathSegment } from "../apiPaths";
 import { requestPath } from "../requestPath";
-import { JSON_CONTENT, type PrivateOperationFetch, withJson } from "./operation";
+import { JSON_CONTENT, type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
-export function createPrivateStudioRunOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateStudioRunOperations<Result>(transport: PrivateOperationFetch<Result>) {
+  const send = withGivenOptions(transport);
   const runs = (projectId: string): string =>
     `/v1/projects/${encodeProjectIntelligencePathSegment(projectId)}/studio/runs`;
   const run = (projectId: string, runId: string): string =>

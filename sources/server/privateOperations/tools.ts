@@ -1,5 +1,5 @@
 import { requestPath } from "../requestPath";
-import { type PrivateOperationFetch, withJson } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
 /** The body of every request to a machine's Tools host. */
 interface ToolsRpcRequest {
@@ -7,7 +7,8 @@ interface ToolsRpcRequest {
   readonly params: object;
 }
 
-export function createPrivateToolsOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateToolsOperations<Result>(transport: PrivateOperationFetch<Result>) {
+  const send = withGivenOptions(transport);
   /** Makes an RPC call to the machine's Tools host. */
   const call = async (
     machineId: string,
