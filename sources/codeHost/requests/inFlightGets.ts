@@ -1,6 +1,6 @@
 /** Lets identical GET requests that overlap in time share one network request. */
 
-import { onAbort, throwIfAborted } from "@zanvo/zoda/lib/abort";
+import { onAbort, throwGivenReason } from "@zanvo/zoda/lib/abort";
 import type { FetchFunction } from "@zanvo/zoda/lib/fetchFunction";
 import { raceAbort } from "@zanvo/zoda/sync/settledReads";
 
@@ -17,7 +17,7 @@ const DEFAULT_CACHE_KEY = {};
 
 const wrappers = new WeakMap<
   FetchFunction,
-  WeakMap<object, { scope: string; fetch: FetchFunction }>
+  WeakMap<object, { scope: string; fetch: typeof globalThis.fetch }>
 >();
 
 /** One wrapper is kept per fetch and cache key. A new scope starts with no shared reads. */
@@ -25,7 +25,7 @@ export function dedupeInFlightGets(
   fetch: FetchFunction,
   scope = "",
   cacheKey: object = DEFAULT_CACHE_KEY,
-): FetchFunction {
+): typeof globalThis.fetch {
   const byCacheKey = wrappers.get(fetch) ?? new WeakMap();
   wrappers.set(fetch, byCacheKey);
   const kept = byCacheKey.get(cacheKey);
@@ -39,11 +39,11 @@ export function dedupeInFlightGetsIfPresent(
   fetch: FetchFunction | undefined,
   scope?: string,
   cacheKey?: object,
-): FetchFunction | undefined {
+): typeof globalThis.fetch | undefined {
   return fetch && dedupeInFlightGets(fetch, scope, cacheKey);
 }
 
-function shareReads(fetch: FetchFunction): FetchFunction {
+function shareReads(fetch: FetchFunction): typeof globalThis.fetch {
   const reads = new Map<string, SharedRead>();
 
   function start(key: string, url: string, init: RequestInit): SharedRead {
@@ -70,12 +70,14 @@ function shareReads(fetch: FetchFunction): FetchFunction {
     if (read.signals.every((signal) => signal?.aborted)) read.abort();
   }
 
-  return async (url, init) => {
-    const key = sharingKey(url, init);
+  return async (target, init) => {
+    const key = sharingKey(target, init);
+    // The wrapped function gets what its caller hands over, be it an address or a prepared request.
+    const url = target as string;
     if (key === null) return fetch(url, init);
     // One caller's abort must not end the request for the others.
     const { signal, ...shared } = init ?? {};
-    throwIfAborted(signal, "The operation was aborted.");
+    throwGivenReason(signal);
 
     const read = reads.get(key) ?? start(key, url, shared);
     read.signals.push(signal);
@@ -92,7 +94,10 @@ function shareReads(fetch: FetchFunction): FetchFunction {
   };
 }
 
-function sharingKey(url: string, init: RequestInit = {}): string | null {
+function sharingKey(target: RequestInfo | URL, init: RequestInit = {}): string | null {
+  // A prepared request has a method, headers and a signal of its own.
+  if (typeof target !== "string" && !(target instanceof URL)) return null;
+  const url = String(target);
   if ((init.method ?? "GET").toUpperCase() !== "GET" || (init.body ?? null) !== null) return null;
   // Such a read follows a change, and an older request could miss that change.
   if (init.cache === "no-store") return null;

@@ -3,6 +3,7 @@ import { notDone } from "@zanvo/zoda/zodaSessions/describeFailure";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { createRoutedHost, heldRoute, IDENTITY, type RoutedRequest } from "../testing/routedHost";
 import { fetchJsonForIdentity } from "./identityRequests";
+import { dedupeInFlightGets } from "./inFlightGets";
 
 const tokenOf = ({ headers }: RoutedRequest) => headers.get("Authorization");
 const respond = (status: number, body: string) => () => new Response(body, { status });
@@ -129,6 +130,20 @@ describe("overlapping reads", () => {
     expect(requests).toHaveLength(count);
     await read();
     expect(requests).toHaveLength(count + 1);
+  });
+
+  test("take an address object, and pass a prepared request on unshared", async () => {
+    const send = vi.fn(async (_target: unknown) => new Response("ok"));
+    const shared = dedupeInFlightGets(send);
+    const address = new URL("https://code.example/x");
+    await Promise.all([shared(address), shared(address.href)]);
+    expect(send).toHaveBeenCalledTimes(1);
+    const prepared = new Request(address);
+    await Promise.all([shared(prepared), shared(prepared)]);
+    expect(send.mock.calls.slice(1)).toEqual([
+      [prepared, undefined],
+      [prepared, undefined],
+    ]);
   });
 
   test("are not shared between two authorizations", async () => {
