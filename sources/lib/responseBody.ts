@@ -39,6 +39,7 @@ export async function readBoundedBytes(
   } finally {
     // A no-op if the stream has already ended.
     reader.cancel().catch(() => undefined);
+    reader.releaseLock();
   }
 }
 
