@@ -125,6 +125,15 @@ test("a request that the shell loses fails like a lost connection, without its a
   const failure = await transport.accountFetch(`${CELL}/x`).catch((error: unknown) => error);
   expect(isServerUnavailableError(failure)).toBe(true);
   expect(String(failure)).not.toContain(CELL);
+  await expect(
+    transport.sendNativeAccountHttp({
+      url: `${CELL}/x`,
+      method: "GET",
+      headers: [],
+      bodyBase64: null,
+      credentials: "omit",
+    }),
+  ).rejects.toThrow("error sending request");
 });
 
 test("an abort rejects at once, without waiting for the shell's response", async () => {

@@ -38,6 +38,7 @@ export async function getAccountHttpTransport(): Promise<NativeAccountHttpTransp
 
 /**
  * Returns the shell's raw response, including cookies. Pass it to the session worker; never log it.
+ * Neither show nor log a failure of the shell, which can name the request's address.
  */
 export async function sendNativeAccountHttp(
   request: NativeAccountHttpRequest,
@@ -46,10 +47,7 @@ export async function sendNativeAccountHttp(
   if (!transport || new URL(request.url).origin !== transport.origin) {
     throw new Error("Native account requests cannot leave the configured cell origin.");
   }
-  return zanvoNativeAccountHttpFetch(request).catch((cause: unknown) => {
-    // Like `fetch`: the request may have arrived. The shell's own text can name its address.
-    throw new TypeError("Network request failed", { cause });
-  });
+  return zanvoNativeAccountHttpFetch(request);
 }
 
 /** Builds the `Response` that the page may see, without cookie and authorization headers. */
@@ -101,6 +99,9 @@ async function fetchThroughShell(request: Request): Promise<Response> {
     headers: [...request.headers],
     bodyBase64: body.length > 0 ? encodeBase64(body) : null,
     credentials: request.credentials === "include" ? "include" : "omit",
+  }).catch((cause: unknown) => {
+    // Like `fetch`: the request may have arrived. The shell's own text can name its address.
+    throw new TypeError("Network request failed", { cause });
   });
   return nativeAccountHttpResponse(await raceWithSignal(answer, request.signal, ABORTED));
 }
