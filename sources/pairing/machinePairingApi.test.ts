@@ -99,6 +99,16 @@ describe("a machine link", () => {
     await expect(approveMachinePairing({ ...record, ...change })).rejects.toThrow(sentence);
     expect(fetch).not.toHaveBeenCalled();
   });
+
+  it("is not approved without the server's record of it", async () => {
+    openAccount({
+      "/v3/capabilities": () => Response.json({ serverIdentity: "srv", protocolVersions: [3] }),
+      "/v3/machine-pairings/p1/claim": () => new Response(null, { status: 204 }),
+    });
+    await expect(approveMachinePairing(await claimMachinePairing(payload))).rejects.toThrow(
+      "The machine pairing omitted its exchange key.",
+    );
+  });
 });
 
 describe("the desktop app's own machine", () => {

@@ -84,7 +84,7 @@ export async function approveMachinePairing(
   pairing: MachinePairingRecord,
   remoteCapabilities: readonly string[] = [],
 ): Promise<unknown> {
-  if (!pairing.keyExchangePublicKey) {
+  if (!pairing?.keyExchangePublicKey) {
     throw new Error("The machine pairing omitted its exchange key.");
   }
   const { pairingId, verificationZoda, keyExchangePublicKey } = requireValid(
