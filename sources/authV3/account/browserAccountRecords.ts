@@ -3,6 +3,7 @@
  * pair flows.
  */
 import { encodeBase64, encodeUtf8, wipe } from "@zanvo/zoda/lib/bytes";
+import { definedFields } from "@zanvo/zoda/lib/records";
 import type { PairedMachineIdentity } from "@zanvo/zoda/pairing/pairingIdentity";
 import {
   exchangeKeyPair,
@@ -126,7 +127,7 @@ export async function newBrowserProfile(
 ): Promise<NewBrowserProfile> {
   const { serverIdentity, serverUrl, accountId, accountName } = material;
   const { signingSeed, signingPublicKey, accountContentKey } = material;
-  return {
+  return definedFields({
     serverIdentity,
     serverUrl,
     accountId,
@@ -142,7 +143,7 @@ export async function newBrowserProfile(
       accountContentKey,
       cacheEncryptionKey: encodeBase64(device.cacheKey),
     },
-  };
+  });
 }
 
 /** Runs `flow`; if it throws, makes the worker discard the session that it prepared. */

@@ -57,7 +57,7 @@ test("a capability document keeps its valid fields and drops the rest", async ()
     mobileUiRuntimeVersions: ["1.0.0", "-1", 2, "a".repeat(65)],
     mobileUiApiVersion: 1.5,
   });
-  expect(capabilities).toEqual({
+  expect(capabilities).toStrictEqual({
     serverIdentity: "server",
     protocolVersions: [3, 4],
     directEndpoint: SERVER,

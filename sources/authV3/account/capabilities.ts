@@ -2,7 +2,13 @@
  * The account server's capability document, the phone's request for it, and helpers for reading
  * account responses.
  */
-import { isRecord, parseJson, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import {
+  definedFields,
+  isRecord,
+  parseJson,
+  textOf,
+  type UnknownRecord,
+} from "@zanvo/zoda/lib/records";
 import { normalizeServerUrl } from "./serverUrlPolicy";
 
 /** What an account server supports. Read before an account is created, recovered or paired. */
@@ -73,7 +79,7 @@ export function readCommonCapabilities(
 > {
   const { canServeMobileUi, productVersion, mobileUiRuntimeVersions, mobileUiApiVersion } =
     document;
-  return {
+  return definedFields({
     transports: knownValues(document.transports, ["direct", "webrtc"]),
     accountBackends: knownValues(document.accountBackends, ["remote", "browser-local"]),
     executionBackends: knownValues(document.executionBackends, [
@@ -97,7 +103,7 @@ export function readCommonCapabilities(
       mobileUiApiVersion > 0
         ? mobileUiApiVersion
         : undefined,
-  };
+  });
 }
 
 /**

@@ -83,8 +83,8 @@ test("reads the fields that only the browser and desktop clients use", async () 
     qaRevision: "0a".repeat(20),
   });
   const plain = await discover({ serverKeyReplaced: {}, qaBuild: 1, qaRevision: "0A".repeat(20) });
-  expect([plain.serverKeyReplaced, plain.qaBuild, plain.qaRevision]).toEqual(
-    Array(3).fill(undefined),
+  expect(Object.keys(plain)).not.toEqual(
+    expect.arrayContaining([expect.stringMatching(/^(?:serverKeyReplaced|qa)/)]),
   );
 });
 

@@ -1,6 +1,6 @@
 /** Fetches the account server's capability document for the browser and desktop builds. */
 import { abortError, abortReason, linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
-import { isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { definedFields, isFilledText, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { accountFetch } from "./accountHttpTransport";
 import { accountRefusal, normalizeAccountServerUrl } from "./browserAccountRequests";
 import {
@@ -56,7 +56,7 @@ export async function discoverAuthV3Capabilities(
 
   const trace = (event: Omit<CapabilityTraceEvent, "elapsedMs">): void => {
     try {
-      onTrace?.({ ...event, elapsedMs: Math.max(0, Date.now() - startedAt) });
+      onTrace?.(definedFields({ ...event, elapsedMs: Math.max(0, Date.now() - startedAt) }));
     } catch {
       // A throwing trace listener must not break the discovery.
     }
@@ -108,7 +108,7 @@ function readCapabilityDocument(document: unknown, server: string): AuthV3Capabi
     throw new Error("This server does not support Auth V3.");
   }
   const { serverKeyReplaced, qaBuild, qaRevision } = document;
-  return {
+  return definedFields({
     serverIdentity: document.serverIdentity,
     protocolVersions,
     directEndpoint: untrimmedText(document, "directEndpoint") ?? server,
@@ -121,7 +121,7 @@ function readCapabilityDocument(document: unknown, server: string): AuthV3Capabi
     qaBuild: qaBuild === true ? true : undefined,
     qaRevision:
       typeof qaRevision === "string" && /^[0-9a-f]{40}$/.test(qaRevision) ? qaRevision : undefined,
-  };
+  });
 }
 
 /** Returns the field untrimmed if it is a non-blank string, otherwise null. */

@@ -1,5 +1,6 @@
 /** Creates and recovers accounts from the phone. */
 import { encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
+import { definedFields } from "@zanvo/zoda/lib/records";
 import {
   cryptoReady,
   exchangeKeyPair,
@@ -259,7 +260,13 @@ function accountResult(
   >,
 ): NativeAuthV3AccountResult {
   return {
-    profile: { ...account, protection, pin, biometricQuickUnlock, transportPreference },
+    profile: definedFields({
+      ...account,
+      protection,
+      pin,
+      biometricQuickUnlock,
+      transportPreference,
+    }),
     recoveryKey: formatRecoveryKey(recoverySeed),
     initialAccessToken: session.accessToken,
   };

@@ -1,6 +1,6 @@
 /** The phone's requests for opening and refreshing an account session. */
 import { decodeAnyBase64, encodeBase64, wipe } from "@zanvo/zoda/lib/bytes";
-import { isRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
+import { definedFields, isRecord, textOf, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { cryptoReady, type KeyPair, signingKeyPair } from "@zanvo/zoda/platform/crypto";
 import { authError, readAnswerBody } from "../account/capabilities";
 import { normalizeServerUrl } from "../account/serverUrlPolicy";
@@ -114,12 +114,12 @@ export async function readAuthSession(
   const responseBody = await readAnswerBody(response);
   if (!response.ok) throw authError(context, response.status, responseBody);
   if (!isRecord(responseBody)) throw new Error(`${context}: invalid response.`);
-  return {
+  return definedFields({
     accountId: required(stringField(responseBody, "accountId"), "Account ID"),
     principalId: textOf(responseBody, "principalId") ?? undefined,
     deviceId: textOf(responseBody, "deviceId") ?? undefined,
     ...readSessionTokens(responseBody, "Refresh token"),
-  };
+  });
 }
 
 function readSessionTokens(responseBody: UnknownRecord, refreshTokenLabel: string): SessionTokens {
