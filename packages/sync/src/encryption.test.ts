@@ -153,6 +153,26 @@ test("metadata and agent states are cached by version, failures are not", async 
   expect(await session.decryptAgentState(1, damaged)).toEqual({});
 });
 
+test.each([
+  { drop: "removeSessionEncryption", gone: 0 },
+  { drop: "forgetSession", gone: 2 },
+] as const)("after $drop, $gone of 2 decrypted messages are gone", async (given) => {
+  const dataKey = randomBytes(32);
+  const session = await openSession(dataKey);
+  const c = await session.encryptRaw({ text: "private" });
+  const [read, beingRead] = [row("a", { t: "encrypted", c }), row("b", { t: "encrypted", c })];
+  await session.decryptMessage(read);
+  const reading = session.decryptMessage(beingRead);
+  account[given.drop]("session");
+  await reading;
+
+  const reopened = await openSession(dataKey);
+  const decrypt = vi.spyOn(AES256Encryption.prototype, "decrypt");
+  await reopened.decryptMessages([read, beingRead]);
+  expect(decrypt.mock.calls.flat(2)).toHaveLength(given.gone);
+  decrypt.mockRestore();
+});
+
 test("a registered session keeps its encryption, and one without a key is rejected", async () => {
   const first = await openSession();
   await expect(

@@ -84,6 +84,12 @@ export class Encryption {
     this.cache.clearSessionCache(sessionId);
   }
 
+  /** For a deleted session: its decrypted messages go as well, which `removeSessionEncryption` keeps. */
+  forgetSession(sessionId: string): void {
+    this.sessionEncryptions.get(sessionId)?.forgetMessages();
+    this.removeSessionEncryption(sessionId);
+  }
+
   /** Returns null when the key was wrapped for another account. */
   async decryptEncryptionKey(wrappedKey: string): Promise<Uint8Array | null> {
     const bytes = decodeBase64(wrappedKey);

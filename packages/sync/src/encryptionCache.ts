@@ -35,6 +35,10 @@ export class EncryptionCache {
     this.messages.set(messageId, value);
   }
 
+  clearMessages(idPrefix: string): void {
+    this.messages.deleteWithPrefix(idPrefix);
+  }
+
   /** Cached messages stay. */
   clearSessionCache(sessionId: string): void {
     for (const values of [this.agentStates, this.metadata]) {

@@ -1,6 +1,6 @@
 import { isRecord } from "@zanvo/zoda/lib/records";
 import { decodeBase64, encodeBase64 } from "./codecs";
-import type { EncryptionCache } from "./encryptionCache";
+import { EncryptionCache } from "./encryptionCache";
 import type { RecordEncryptor } from "./recordEncryptors";
 import type { DecryptedSessionMessage, EncryptedSessionMessage } from "./sessionMessages";
 
@@ -15,7 +15,7 @@ export class SessionEncryption {
   constructor(
     readonly sessionId: string,
     private readonly encryptor: RecordEncryptor,
-    private readonly cache: EncryptionCache,
+    private cache: EncryptionCache,
   ) {
     this.messageScope = JSON.stringify([sessionId, encryptor.keyId]);
   }
@@ -47,6 +47,12 @@ export class SessionEncryption {
   ): Promise<DecryptedSessionMessage | null> {
     const [message] = await this.decryptMessages([row]);
     return message ?? null;
+  }
+
+  /** What is still being decrypted then goes into a cache that ends with this object. */
+  forgetMessages(): void {
+    this.cache.clearMessages(this.messageScope);
+    this.cache = new EncryptionCache();
   }
 
   encryptRawRecord(record: object): Promise<string> {

@@ -1,3 +1,4 @@
+import { AES256Encryption, decodeUTF8 } from "@zanvo/sync";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { expect, test, vi } from "vitest";
 import {
@@ -41,6 +42,22 @@ test("a stop drops the keys and the transport, and a new start restores them", a
   await client.start();
   expect(client.hasKey(SESSION)).toBe(true);
   expect(hub.transport.start).toHaveBeenCalledTimes(2);
+});
+
+test("a deleted session's messages are not kept, and are decrypted anew if it comes back", async () => {
+  const { client, server } = await startTestSyncClient();
+  server.append(SESSION, agentText("private"));
+  const decryptions = () =>
+    vi
+      .mocked(AES256Encryption.prototype.decrypt)
+      .mock.calls.flat(2)
+      .filter((bytes) => decodeUTF8(bytes).includes("private"));
+  await client.loadMessages(SESSION);
+  await client.refreshSession(SESSION);
+  expect(decryptions()).toHaveLength(1);
+  client.forgetDeletedSession(SESSION);
+  await client.refreshSession(SESSION);
+  expect(decryptions()).toHaveLength(2);
 });
 
 test("a new server under the same epoch disowns the keys and the events of the old one", async () => {
