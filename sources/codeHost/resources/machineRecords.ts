@@ -1,5 +1,4 @@
 /** Turns the server's machine rows into records, decrypting their encrypted fields. */
-import type { Encryption } from "@zanvo/sync";
 import { type ReadOwnerScope, readOwnerScopeKey } from "@zanvo/zoda/host/readOwnerScope";
 import { decodeAnyBase64, wipe } from "@zanvo/zoda/lib/bytes";
 import {
@@ -18,6 +17,7 @@ import {
   machineRuntimeToHealthStatus,
 } from "@zanvo/zoda/records/machineRuntimeReaders";
 import { deriveMachineRuntimeState } from "@zanvo/zoda/records/machineRuntimeState";
+import type { Encryption } from "../syncClient/encryptionTypes";
 import type { SyncCrypto } from "../syncClient/syncClientTypes";
 import { requiredString } from "../syncClient/wireValues";
 
@@ -120,8 +120,8 @@ function decryptorOf(encryption: Encryption): MachineRecordDecryptor {
     const sealed = decodeAnyBase64(encrypted);
     try {
       if (!dataKey || !sealed) return null;
-      const [decrypted] = await (await encryption.openEncryption(dataKey)).decrypt([sealed]);
-      return decrypted;
+      const encryptor = await encryption.openEncryption?.(dataKey);
+      return (await encryptor?.decrypt([sealed]))?.[0];
     } catch {
       return null;
     } finally {

@@ -1,7 +1,7 @@
-import type { Encryption, SessionEncryption } from "@zanvo/sync";
 import { delay } from "@zanvo/zoda/lib/abort";
 import type { Session, SessionRow } from "@zanvo/zoda/records/session";
 import type { ZanvoZodaStoreSnapshot } from "@zanvo/zoda/records/storeSnapshot";
+import type { Encryption, SessionEncryption } from "./encryptionTypes";
 import { NewsOrder } from "./newsOrder";
 import {
   nothingSentError,
@@ -58,12 +58,21 @@ export class SyncClientCore {
   }
 
   sessionKey(sessionId: string): SessionEncryption | null {
+    // Not every encryption can forget a session.
+    if (this.isDeleted(sessionId)) return null;
     return this.encryption?.getSessionEncryption(sessionId) ?? null;
   }
 
   /** Late events about such a session are dropped instead of being looked up. */
   isDeleted(sessionId: string): boolean {
     return this.deletedSessions.has(sessionId) && !this.session(sessionId);
+  }
+
+  /** Returns a test that fails once the session was deleted or the account has changed. */
+  watchSession(sessionId: string): () => boolean {
+    const { encryption } = this;
+    const wasDeleted = this.deletedSessions.watch();
+    return () => this.encryption === encryption && !wasDeleted(sessionId);
   }
 
   captureReadContext(): ReadContext {

@@ -1,6 +1,8 @@
-import { AES256Encryption, decodeUTF8 } from "@zanvo/sync";
+import { AES256Encryption, decodeUTF8, Encryption } from "@zanvo/sync";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { expect, test, vi } from "vitest";
+import type { Encryption as SyncEncryption } from "./encryptionTypes";
+import { seal } from "./testing/scriptedServer";
 import {
   advance,
   agentText,
@@ -58,6 +60,38 @@ test("a deleted session's messages are not kept, and are decrypted anew if it co
   client.forgetDeletedSession(SESSION);
   await client.refreshSession(SESSION);
   expect(decryptions()).toHaveLength(2);
+});
+
+test("an encryption need not return lasting objects, or be able to forget a session", async () => {
+  const whole = await Encryption.create(new Uint8Array(32).fill(7));
+  const encryption: SyncEncryption = {
+    decryptEncryptionKey: (key) => whole.decryptEncryptionKey(key),
+    decryptAccountRaw: (key, ciphertext) => whole.decryptAccountRaw(key, ciphertext),
+    createConversationForkEncryption: () => whole.createConversationForkEncryption(),
+    initializeSessions: (keys) => whole.initializeSessions([[SESSION, keys.get(SESSION)]]),
+    getSessionEncryption(id) {
+      const session = whole.getSessionEncryption(id);
+      return session && Object.create(session);
+    },
+  };
+  const { client, server, hub, deps, session } = await createTestSyncClient({
+    crypto: { create: async () => encryption },
+  });
+  server.addSession(SESSION);
+  await client.start();
+  await hub.update({
+    t: "update-session",
+    id: SESSION,
+    metadata: { version: 2, value: seal({ title: "New" }) },
+  });
+  expect(session()?.metadata).toEqual({ title: "New" });
+  const c = seal({ id: "n1", category: "news", title: "Hello" });
+  const notify = () => hub.ephemeral({ type: "notification", id: SESSION, c });
+  await notify();
+  await hub.update({ t: "delete-session", sid: SESSION });
+  await notify();
+  expect(deps.deliverSessionNotification).toHaveBeenCalledTimes(1);
+  expect(client.hasKey(SESSION)).toBe(false);
 });
 
 test("a new server under the same epoch disowns the keys and the events of the old one", async () => {

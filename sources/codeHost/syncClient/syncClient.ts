@@ -62,7 +62,7 @@ export function createStandaloneSyncClient(deps: SyncClientDeps): StandaloneSync
 
   function forgetDeletedSession(sessionId: string): void {
     core.deletedSessions.add(sessionId);
-    core.encryption?.forgetSession(sessionId);
+    core.encryption?.forgetSession?.(sessionId);
     cache.releaseSession(sessionId);
     notifications.forgetSession(sessionId);
     if (core.session(sessionId)) core.state.deleteSession(sessionId);

@@ -1,5 +1,4 @@
 /** What the code host hands the sync client, and what it gets back. */
-import type { Encryption } from "@zanvo/sync";
 import type { QueuedMessageOperations } from "@zanvo/zoda/host/hostGroups";
 import type { ReadOwnerScope } from "@zanvo/zoda/host/readOwnerScope";
 import type {
@@ -16,6 +15,7 @@ import type { Session } from "@zanvo/zoda/records/session";
 import type { SessionNotification } from "@zanvo/zoda/records/sessionNotification";
 import type { ZanvoZodaStore } from "@zanvo/zoda/records/storeSnapshot";
 import type { ZodaTurnMetadata } from "@zanvo/zoda/records/turnMetadata";
+import type { Encryption } from "./encryptionTypes";
 
 export interface SyncCrypto {
   create(accountContentKey: Uint8Array): Promise<Encryption>;

@@ -1,5 +1,4 @@
 /** Copies a session's history up to one message into the request that creates the fork. */
-import type { SessionEncryption } from "@zanvo/sync";
 import { isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { prepareForkMetadata } from "@zanvo/zoda/projection/messages/forkMetadata";
 import { validateForkHistory } from "@zanvo/zoda/projection/messages/forkValidation";
@@ -7,6 +6,7 @@ import type { ForkConversationOptions } from "@zanvo/zoda/records/conversationFo
 import { hasOpenTurn } from "@zanvo/zoda/records/openTurn";
 import type { Session } from "@zanvo/zoda/records/session";
 import type { SyncClientCore } from "../clientCore";
+import type { SessionEncryption } from "../encryptionTypes";
 import type { ReadContext } from "../readContext";
 import { fetchMessagesAfter } from "../transcripts/messagePages";
 import { ciphertextOf, type WireMessageRow } from "../transcripts/wireMessageRow";

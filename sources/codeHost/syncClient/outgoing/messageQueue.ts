@@ -1,4 +1,3 @@
-import type { SessionEncryption } from "@zanvo/sync";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { asRecord, recordOrNull, textOf } from "@zanvo/zoda/lib/records";
 import { pathSegment } from "@zanvo/zoda/lib/urlPath";
@@ -11,6 +10,7 @@ import type {
 import type { Session } from "@zanvo/zoda/records/session";
 import { allowsMore } from "@zanvo/zoda/zodaSessions/models/modeTables";
 import type { SyncClientCore } from "../clientCore";
+import type { SessionEncryption } from "../encryptionTypes";
 import { NewsOrder } from "../newsOrder";
 import type { ReadContext } from "../readContext";
 import { logStandaloneSyncDebug } from "../syncDebug";

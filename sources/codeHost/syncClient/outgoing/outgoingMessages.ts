@@ -1,9 +1,9 @@
-import type { SessionEncryption } from "@zanvo/sync";
 import { messageOf } from "@zanvo/zoda/lib/messageOf";
 import { asArray, asRecord, isRecord, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import type { SeedRecord, UserMessageOptions } from "@zanvo/zoda/records/outgoingMessage";
 import { sessionMessagesPath } from "@zanvo/zoda/server/apiPaths";
 import type { SyncClientCore } from "../clientCore";
+import type { SessionEncryption } from "../encryptionTypes";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
 import { jsonRequest, makeLocalId } from "../wireValues";
 import { showAcceptedMessage } from "./acceptedMessage";

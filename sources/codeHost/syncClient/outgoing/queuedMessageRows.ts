@@ -1,7 +1,7 @@
-import type { SessionEncryption } from "@zanvo/sync";
 import { asArray, asRecord, nullableString, numberOr } from "@zanvo/zoda/lib/records";
 import { timestampOr } from "@zanvo/zoda/lib/time";
 import type { QueuedMessage } from "@zanvo/zoda/records/outgoingMessage";
+import type { SessionEncryption } from "../encryptionTypes";
 
 /** Null for a row that is malformed or does not decrypt to a text message. */
 export async function decryptQueuedMessage(

@@ -126,8 +126,9 @@ export class SessionNotifications {
   private async deliverToSession(sessionId: string | null, ciphertext: string): Promise<void> {
     const key = sessionId && this.core.sessionKey(sessionId);
     if (!key) return;
+    const isCurrent = this.core.watchSession(sessionId);
     const notification = normalizeSseNotification(await key.decryptRaw(ciphertext));
-    if (!notification || this.core.sessionKey(sessionId) !== key) return;
+    if (!notification || !isCurrent()) return;
     this.recordOrDeliverSessionNotifications(sessionId, [notification], true);
   }
 

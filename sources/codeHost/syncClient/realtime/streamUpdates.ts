@@ -18,10 +18,11 @@ export async function handleStreamUpdate(
   const ciphertext = nullableString(event.c);
   const key = sessionId && core.sessionKey(sessionId);
   if (!key || !ciphertext) return;
+  const isCurrent = core.watchSession(sessionId);
   const entry = readEntry(await key.decryptRaw(ciphertext), timestampOr(event.t, Date.now()));
 
   const session = core.session(sessionId);
-  if (!entry || core.sessionKey(sessionId) !== key || !session || !hasOpenTurn(session)) return;
+  if (!entry || !isCurrent() || !session || !hasOpenTurn(session)) return;
   if (session.thinking && entry.updatedAt < session.thinkingAt) return;
   const current = core.state.newestStreamingText(sessionId);
   if (current && !follows(entry, current)) return;

@@ -43,11 +43,12 @@ export class CachedTurnMetadata {
     if (!identity || !key || !ownsIdentity(core.captureReadContext(), identity)) {
       return unavailableZodaTurnMetadata("no-cached-session-context");
     }
+    const isCurrent = core.watchSession(sessionId);
     const io: ZodaTurnMetadataIo = {
       fetchExact: (path, signal) =>
         core.deps.fetchJsonForIdentity(identity, path, { method: "GET", signal }),
       decryptRow: (row) => decryptWireRow(key, row),
-      isCurrent: () => core.sessionKey(sessionId) === key && isCurrentIdentity(core, identity),
+      isCurrent: () => isCurrent() && isCurrentIdentity(core, identity),
     };
     const { signal, abort, release } = linkAbort([callerSignal], {
       milliseconds: ZODA_TURN_METADATA_TIMEOUT_MS,

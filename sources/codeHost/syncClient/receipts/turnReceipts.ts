@@ -1,8 +1,9 @@
-import type { DecryptedSessionMessage, SessionEncryption } from "@zanvo/sync";
+import type { DecryptedSessionMessage } from "@zanvo/sync";
 import { linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
 import { asRecord, isFilledText } from "@zanvo/zoda/lib/records";
 import { type RequestIdentity, sameAccount } from "@zanvo/zoda/records/ownerScope";
 import type { SyncClientCore } from "../clientCore";
+import type { SessionEncryption } from "../encryptionTypes";
 import type { ReadContext } from "../readContext";
 import { MESSAGE_PAGE_TIMEOUT_MS } from "../transcripts/messagePages";
 import { decryptWireRow } from "../transcripts/wireMessageRow";

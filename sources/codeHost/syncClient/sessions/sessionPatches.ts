@@ -1,8 +1,8 @@
-import type { SessionEncryption } from "@zanvo/sync";
 import { nullableString, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import type { SessionRow } from "@zanvo/zoda/records/session";
 import { sessionPath } from "@zanvo/zoda/server/apiPaths";
 import type { SyncClientCore } from "../clientCore";
+import type { SessionEncryption } from "../encryptionTypes";
 import type { TranscriptCache } from "../transcripts/transcriptCache";
 import type { TranscriptLoader } from "../transcripts/transcriptLoader";
 import { hasUnreadableMetadata } from "../transcripts/transcriptResults";
@@ -79,18 +79,18 @@ export class SessionPatches {
     };
     for (const flag of Object.keys(plain)) core.flagNews.accept(`${flag} ${sessionId}`);
     core.applySessionUpdates([{ id: sessionId, ...plain }], context);
-    core.applySessionUpdates([await decryptVersionedFields(key, body)], context);
+    const decrypted = await decryptVersionedFields(key, body);
+    core.applySessionUpdates([{ id: sessionId, ...decrypted }], context);
   }
 }
 
 async function decryptVersionedFields(
   key: SessionEncryption,
   body: UnknownRecord,
-): Promise<SessionRow> {
+): Promise<Omit<SessionRow, "id">> {
   const metadata = versionedEncryptedOrNull(body.metadata);
   const agentState = versionedEncryptedOrNull(body.agentState);
   return {
-    id: key.sessionId,
     ...(metadata?.value && (await decryptMetadata(key, metadata.version, metadata.value))),
     ...(agentState && {
       agentState: await decryptAgentState(key, agentState.version, agentState.value),

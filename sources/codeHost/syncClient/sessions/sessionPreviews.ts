@@ -1,9 +1,9 @@
-import type { SessionEncryption } from "@zanvo/sync";
 import {
   type PreviewSearch,
   resolveSessionPreview,
   type SessionPreview,
 } from "@zanvo/zoda/projection/turns/sessionPreview";
+import type { SessionEncryption } from "../encryptionTypes";
 import type { MessageRangeLoader } from "../transcripts/messagePages";
 import type { WireMessageRow } from "../transcripts/wireMessageRow";
 
@@ -19,10 +19,11 @@ const knownPreviews = new WeakMap<SessionEncryption, KnownPreview>();
 /** Decrypts the rows only if they have changed, and reads no older row twice. */
 export async function decryptPreview(
   key: SessionEncryption,
-  lastMessages: readonly WireMessageRow[],
+  session: { readonly id: string; readonly lastMessages: readonly WireMessageRow[] },
   fence: number,
   loadRange?: MessageRangeLoader,
 ): Promise<SessionPreview> {
+  const { lastMessages } = session;
   const source = JSON.stringify([fence, ...lastMessages.map(({ id }) => id)]);
   const known = knownPreviews.get(key);
   if (known?.source === source) return known.preview;
@@ -31,7 +32,7 @@ export async function decryptPreview(
   const preview = await resolveSessionPreview(
     lastMessages,
     (rows) => key.decryptMessages(rows),
-    async (afterSeq, upToSeq) => loadRange?.(key.sessionId, afterSeq, upToSeq) ?? [],
+    async (afterSeq, upToSeq) => loadRange?.(session.id, afterSeq, upToSeq) ?? [],
     fence,
     search,
   );

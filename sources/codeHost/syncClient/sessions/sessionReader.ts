@@ -1,8 +1,8 @@
-import type { Encryption } from "@zanvo/sync";
 import { wipe } from "@zanvo/zoda/lib/bytes";
 import type { Session } from "@zanvo/zoda/records/session";
 import { sessionPath } from "@zanvo/zoda/server/apiPaths";
 import type { SyncClientCore } from "../clientCore";
+import type { Encryption } from "../encryptionTypes";
 import type { ReadContext } from "../readContext";
 import { logStandaloneSyncDebug } from "../syncDebug";
 import { previewLoader } from "../transcripts/messagePages";
@@ -122,7 +122,7 @@ export class SessionReader {
       });
       return;
     }
-    await encryption.initializeSessions([[id, dataKey]]).finally(() => wipe(dataKey));
+    await encryption.initializeSessions(new Map([[id, dataKey]])).finally(() => wipe(dataKey));
   }
 }
 

@@ -1,5 +1,4 @@
 /** Turns the server's encrypted session rows into the store's `Session` records. */
-import type { Encryption, SessionEncryption } from "@zanvo/sync";
 import {
   asRecord,
   isFilledText,
@@ -18,6 +17,7 @@ import {
   normalizeSession as normalizePlainSession,
   rowInClear,
 } from "@zanvo/zoda/sessions/sessionRecord";
+import type { Encryption, SessionEncryption } from "../encryptionTypes";
 import type { MessageRangeLoader } from "../transcripts/messagePages";
 import { toWireMessageRow, type WireMessageRow } from "../transcripts/wireMessageRow";
 import { requiredString } from "../wireValues";
@@ -96,12 +96,7 @@ export async function decryptSessionWire(
     ...normalizeSession({ ...wire.raw, metadata: null, agentState }),
     ...(wire.metadata && (await decryptMetadata(key, wire.metadataVersion, wire.metadata))),
   };
-  const preview = await decryptPreview(
-    key,
-    wire.lastMessages,
-    session.copiedHistoryFence ?? 0,
-    loadRange,
-  );
+  const preview = await decryptPreview(key, wire, session.copiedHistoryFence ?? 0, loadRange);
   return { ...session, ...preview };
 }
 

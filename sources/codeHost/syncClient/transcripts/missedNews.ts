@@ -27,10 +27,11 @@ async function readNewRows(
   const key = core.sessionKey(sessionId);
   const historyEnd = notifications.historyEnd(core.session(sessionId));
   if (!key || historyEnd === Number.POSITIVE_INFINITY) return;
+  const isCurrent = core.watchSession(sessionId);
   const requests = core.readsFor(core.captureReadContext());
   const rows = await fetchMessagesAfter(requests, sessionId, historyEnd);
   const built = buildStoreMessages(await key.decryptMessages(rows));
-  if (core.sessionKey(sessionId) !== key) return;
+  if (!isCurrent()) return;
   notifications.handleTranscriptNotifications(sessionId, built, historyEnd);
   notifications.noteRead(sessionId, rows.at(-1)?.seq ?? historyEnd);
 }

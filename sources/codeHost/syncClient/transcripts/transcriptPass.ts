@@ -1,6 +1,7 @@
-import type { DecryptedSessionMessage, SessionEncryption } from "@zanvo/sync";
+import type { DecryptedSessionMessage } from "@zanvo/sync";
 import { buildStoreMessages } from "@zanvo/zoda/projection/messages/storeMessages";
 import type { SyncClientCore } from "../clientCore";
+import type { SessionEncryption } from "../encryptionTypes";
 import type { SessionNotifications } from "../realtime/sessionNotifications";
 import { sameZodaTurnReceipts } from "../receipts/receiptRows";
 import type { TurnReceipts, ZodaTurnReceiptRecovery } from "../receipts/turnReceipts";

@@ -1,10 +1,7 @@
-import type {
-  DecryptedSessionMessage,
-  EncryptedSessionMessage,
-  SessionEncryption,
-} from "@zanvo/sync";
+import type { DecryptedSessionMessage, EncryptedSessionMessage } from "@zanvo/sync";
 import { asRecord, nullableString, numberOr, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import { timestampOr } from "@zanvo/zoda/lib/time";
+import type { SessionEncryption } from "../encryptionTypes";
 
 /** One encrypted transcript row as the server sends it. */
 export interface WireMessageRow extends EncryptedSessionMessage {
