@@ -127,7 +127,7 @@ export interface ZanvoZodaStoreOperations {
   /** Null clears. While a stream continues, at most one entry per 80 ms is published. */
   applyStreamingText(sessionId: string, entry: StreamingTextEntry | null): void;
   /** The entry waiting to be published, else the published one. */
-  newestStreamingText(sessionId: string): StreamingTextEntry | null;
+  newestStreamingText?(sessionId: string): StreamingTextEntry | null;
 
   setDataReady(isDataReady: boolean): void;
   beginResourceLoad(

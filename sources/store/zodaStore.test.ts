@@ -356,7 +356,7 @@ describe("streaming text", () => {
     vi.advanceTimersByTime(40);
     stream("abc");
     vi.advanceTimersByTime(29);
-    expect([shown(), state().newestStreamingText("s")?.text]).toEqual(["a", "abc"]);
+    expect([shown(), state().newestStreamingText?.("s")?.text]).toEqual(["a", "abc"]);
     vi.advanceTimersByTime(1);
     expect(shown()).toBe("abc");
   });
@@ -394,7 +394,7 @@ describe("streaming text", () => {
     drop(state());
     vi.runAllTimers();
     expect(shown()).toBeUndefined();
-    expect(state().newestStreamingText("s")).toBeNull();
+    expect(state().newestStreamingText?.("s")).toBeNull();
   });
 });
 

@@ -1,6 +1,6 @@
 import { delay } from "@zanvo/zoda/lib/abort";
 import type { Session, SessionRow } from "@zanvo/zoda/records/session";
-import type { ZanvoZodaStoreSnapshot } from "@zanvo/zoda/records/storeSnapshot";
+import type { StreamingTextEntry, ZanvoZodaStoreSnapshot } from "@zanvo/zoda/records/storeSnapshot";
 import type { Encryption, SessionEncryption } from "./encryptionTypes";
 import { NewsOrder } from "./newsOrder";
 import {
@@ -144,6 +144,12 @@ export class SyncClientCore {
     if (this.owned && !sameReadContext(this.owned.owner, context)) return;
     if (context.ownerScope) this.state.applyScopedSessions(rows, context.ownerScope);
     else this.state.applySessions(rows);
+  }
+
+  /** The newest text, even if the store has yet to publish it. */
+  streamingText(sessionId: string): StreamingTextEntry | undefined {
+    const { state } = this;
+    return state.newestStreamingText?.(sessionId) ?? state.streamingText.get(sessionId);
   }
 
   /** Clearing always publishes a snapshot, so it is skipped when there is no text. */

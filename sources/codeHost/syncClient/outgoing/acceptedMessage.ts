@@ -52,7 +52,7 @@ export function showAcceptedMessage(
   const message = optimisticUserMessage(accepted);
   const isLoaded = isInTranscript(core, sessionId, accepted);
   if (!isLoaded) {
-    const streamedAt = core.state.newestStreamingText(sessionId)?.updatedAt ?? 0;
+    const streamedAt = core.streamingText(sessionId)?.updatedAt ?? 0;
     if (streamedAt < message.createdAt) write(() => core.clearStreamingText(sessionId));
     write(() => core.state.upsertSessionMessageByLocalId(sessionId, message));
   }

@@ -1,5 +1,5 @@
 import { asRecord } from "@zanvo/zoda/lib/records";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { seal, unseal } from "../testing/scriptedServer";
 import {
   advance,
@@ -207,6 +207,19 @@ test.each([
   release();
   await send;
   expect(store.getSnapshot().streamingText.get(SESSION)?.text).toBe(stream.shown);
+});
+
+test("a store need not tell of text that it has yet to publish", async () => {
+  const { client, hub, store, texts } = await startTestSyncClient({ thinking: true });
+  const { getSnapshot } = store;
+  vi.spyOn(store, "getSnapshot").mockImplementation(() => {
+    const { newestStreamingText: _, ...snapshot } = getSnapshot();
+    return snapshot;
+  });
+  await hub.ephemeral({ type: "stream", id: SESSION, c: seal({ text: "Hi", seq: 0 }) });
+  expect(getSnapshot().streamingText.get(SESSION)?.text).toBe("Hi");
+  await client.sendMessage(SESSION, "hello");
+  expect(texts()).toEqual(["hello"]);
 });
 
 test("a failing store listener does not fail an accepted send", async () => {

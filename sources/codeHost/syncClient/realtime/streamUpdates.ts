@@ -24,7 +24,7 @@ export async function handleStreamUpdate(
   const session = core.session(sessionId);
   if (!entry || !isCurrent() || !session || !hasOpenTurn(session)) return;
   if (session.thinking && entry.updatedAt < session.thinkingAt) return;
-  const current = core.state.newestStreamingText(sessionId);
+  const current = core.streamingText(sessionId);
   if (current && !follows(entry, current)) return;
 
   const isSameTurn = !entry.turn || entry.turn === current?.turn;
