@@ -13,9 +13,11 @@ import {
   useAllMachines,
   useAllSessions,
   useChildSessions,
+  useIsDataReady,
   useResourceLoadState,
   useSession,
   useSessionMessages,
+  useSessionStreamingText,
   useSessionsSelector,
 } from "./storeHooks";
 
@@ -82,6 +84,32 @@ test.each([
     });
   },
 );
+
+test("a store may lack load states, streaming texts, the data's state and times", () => {
+  const { store } = setTestHost();
+  const records = new Map<string, object>([
+    ["none", { id: "none" }],
+    ["old", { id: "old", createdAt: 1, updatedAt: 1 }],
+    ["new", { id: "new", createdAt: 2, updatedAt: 2 }],
+  ]);
+  const sessionMessages = new Map([["s", { messages: [], isLoaded: true }]]);
+  const snapshot = { sessions: records, machines: records, sessionMessages };
+  vi.spyOn(store, "getSnapshot").mockReturnValue(snapshot as never);
+  const { result } = renderHook(() => ({
+    sessions: useAllSessions().map(({ id }) => id),
+    machines: useAllMachines({ includeOffline: true }).map(({ id }) => id),
+    loadState: useSessionMessages("s").loadState,
+    streamingText: useSessionStreamingText("s"),
+    isDataReady: useIsDataReady(),
+  }));
+  expect(result.current).toEqual({
+    sessions: ["new", "old", "none"],
+    machines: ["new", "old", "none"],
+    loadState: { status: "ready", error: null },
+    streamingText: null,
+    isDataReady: false,
+  });
+});
 
 test("machines are ordered by role and priority, and offline ones are hidden by default", () => {
   setTestHost()

@@ -1,4 +1,7 @@
-/** The hooks through which screens read the signed-in account's store. */
+/**
+ * The hooks through which screens read the signed-in account's store. Another program's store may lack
+ * load states, streaming texts and some of the records' times.
+ */
 import { finiteNumberOrNull, type UnknownRecord } from "@zanvo/zoda/lib/records";
 import type { Machine } from "@zanvo/zoda/records/machine";
 import { machineIsOnline } from "@zanvo/zoda/records/machineRuntimeReaders";
@@ -33,6 +36,7 @@ export type SessionMessages = Required<
 const EMPTY_LIST: readonly never[] = [];
 const NO_SESSIONS: ReadonlyMap<string, Session> = new Map();
 const IDLE = { status: "idle", error: null } as const;
+const READY = { status: "ready", error: null } as const;
 
 export function useSession(sessionId: string): Session | null {
   return useZanvoZodaStorage(({ sessions }) =>
@@ -47,13 +51,13 @@ export function useSessionMessages(sessionId: string): SessionMessages {
       messages: entry?.messages ?? EMPTY_LIST,
       conversationMessagePositions: entry?.conversationMessagePositions ?? EMPTY_LIST,
       isLoaded: entry?.isLoaded ?? false,
-      loadState: entry?.loadState ?? IDLE,
+      loadState: entry?.loadState ?? (entry?.isLoaded ? READY : IDLE),
     };
   });
 }
 
 export function useSessionStreamingText(sessionId: string): StreamingTextEntry | null {
-  return useZanvoZodaStorage(({ streamingText }) => streamingText.get(sessionId) ?? null);
+  return useZanvoZodaStorage(({ streamingText }) => streamingText?.get(sessionId) ?? null);
 }
 
 export function useSessionZodaUsage(sessionId: string): SessionZodaUsage | null {
@@ -73,13 +77,12 @@ export function useLocalSettings(): UnknownRecord {
 }
 
 export function useIsDataReady(): boolean {
-  return useZanvoZodaStorage(({ isDataReady }) => isDataReady);
+  return useZanvoZodaStorage(({ isDataReady }) => Boolean(isDataReady));
 }
 
 export function useResourceLoadState(resource: ResourceName): ResourceLoadState {
   return useZanvoZodaStorage(
     ({ resourceStates, isDataReady, accountEpoch }) =>
-      // Another program's store may keep no load states.
       resourceStates?.[resource] ?? {
         status: isDataReady ? "ready" : "loading",
         error: null,
@@ -155,7 +158,7 @@ export function compareMachinesByPriority(left: Machine, right: Machine): number
   return (
     Number(isWorkTargetMachine(right)) - Number(isWorkTargetMachine(left)) ||
     rank(left) - rank(right) ||
-    right.createdAt - left.createdAt ||
+    (right.createdAt ?? 0) - (left.createdAt ?? 0) ||
     left.id.localeCompare(right.id)
   );
 }
@@ -163,5 +166,5 @@ export function compareMachinesByPriority(left: Machine, right: Machine): number
 function newestFirst<Item extends { readonly updatedAt: number }>(
   items: ReadonlyMap<string, Item>,
 ): Item[] {
-  return [...items.values()].sort((left, right) => right.updatedAt - left.updatedAt);
+  return [...items.values()].sort((left, right) => (right.updatedAt ?? 0) - (left.updatedAt ?? 0));
 }
