@@ -11,7 +11,7 @@ export const SESSION_ACCENT_PALETTE = SESSION_IDENTITY_COLORS.accents;
 /** A session avoids the colours of this many sessions created just before it. */
 const RECENT_COLORS_AVOIDED = 3;
 
-type Sessions = ReadonlyMap<string, MarkedSession>;
+type Sessions = ReadonlyMap<string, MarkedSession> | Readonly<Record<string, MarkedSession>>;
 
 const colorsBySessions = new WeakMap<Sessions, ReadonlyMap<string, string>>();
 
@@ -19,7 +19,7 @@ export function sessionKey(session: MarkedSession): string {
   return String(session.id ?? session.createdAt ?? "");
 }
 
-/** Computed once for each sessions map that the store hands out. */
+/** Computed once for each collection of sessions that the store hands out. */
 export function sessionColours(sessions: Sessions): ReadonlyMap<string, string> {
   let colors = colorsBySessions.get(sessions);
   if (!colors) {
@@ -30,7 +30,7 @@ export function sessionColours(sessions: Sessions): ReadonlyMap<string, string> 
 }
 
 export function sessionMarkColor(key: string): string {
-  const sessions = getOptionalDefaultZanvoZodaHost()?.store?.getSnapshot().sessions;
+  const sessions = getOptionalDefaultZanvoZodaHost()?.store?.getSnapshot?.().sessions;
   return (sessions && sessionColours(sessions).get(key)) ?? ownAccent(key);
 }
 
@@ -60,7 +60,8 @@ function subscribeToSessions(listener: () => void): () => void {
 }
 
 function assignColors(sessions: Sessions): ReadonlyMap<string, string> {
-  const oldestFirst = Array.from(sessions, ([id, session]) => ({
+  const entries = sessions instanceof Map ? sessions : Object.entries(sessions);
+  const oldestFirst = Array.from(entries, ([id, session]) => ({
     id,
     createdAt: numberOr(session.createdAt, 0),
   })).sort((left, right) => left.createdAt - right.createdAt || compareText(left.id, right.id));

@@ -62,6 +62,7 @@ test("a session avoids the colours of the three sessions created before it", () 
   ]);
   const { sessions } = store.getSnapshot();
   expect(sessionColours(sessions)).toBe(sessionColours(sessions));
+  expect(sessionColours(Object.fromEntries(sessions))).toEqual(sessionColours(sessions));
 });
 
 test("a list gets distinct colours until the palette is used up", () => {
