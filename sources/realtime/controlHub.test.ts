@@ -297,10 +297,11 @@ test("stopping and restarting during a connect still ends connected", async () =
   await eventually(() => expect(hub.connectionCount()).toBe(1));
 });
 
-test("a start waits for the connection, but not for long, and a later one is a reconnection", async () => {
+test("the wait for the connection is short, and a later connection is a reconnection", async () => {
   const reconnected = vi.fn();
   transport.onReconnect(reconnected);
-  await transport.start();
+  expect(transport.start()).toBeUndefined();
+  await transport.waitUntilConnected();
   expect(isControlRealtimeConnected()).toBe(true);
   await transport.stop();
 
@@ -313,9 +314,10 @@ test("a start waits for the connection, but not for long, and a later one is a r
   intercept = (request) =>
     request.url.endsWith("/v1/realtime/token") ? token.then(() => answer([code], request)) : null;
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const started = transport.start();
+  transport.start();
+  const waited = transport.waitUntilConnected();
   await vi.advanceTimersByTimeAsync(2000);
-  await started;
+  await waited;
   vi.useRealTimers();
   expect(reconnected).not.toHaveBeenCalled();
   sendToken();
@@ -328,7 +330,7 @@ test("it disconnects in the background and reconnects in the foreground", async 
   const startConnection = vi.spyOn(HubConnection.prototype, "start");
   app.active = false;
   transport.start();
-  await flushPromises();
+  await transport.waitUntilConnected();
   expect(startConnection).not.toHaveBeenCalled();
   app.setActive(true);
   // What was read since the start had no updates to rely on.

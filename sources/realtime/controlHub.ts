@@ -44,7 +44,7 @@ const log = createLog("control-hub");
 const HUB_PATH = "/hubs/control";
 const SERVER_TIMEOUT_MS = 30_000;
 const KEEP_ALIVE_MS = 15_000;
-/** Whoever starts the connection waits no longer than this for it. */
+/** Whoever waits for the connection waits no longer than this. */
 const FIRST_CONNECT_WAIT_MS = 2000;
 
 export interface ControlHubConnectionOptions extends IHttpConnectionOptions {
@@ -84,6 +84,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
   /** Set when `connect` is called during an attempt, whose connection may since have been lost. */
   private connectAgain = false;
   private hasConnected = false;
+  private firstAttempt = Promise.resolve();
   private endFirstAttempt = (): void => undefined;
   private tookDisconnectedInitialSnapshot = false;
   private readonly reconnects = new HubRetryPolicy();
@@ -112,11 +113,7 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
 
   readonly onReconnect = this.reconnectHandlers.add;
 
-  /**
-   * Resolves once updates arrive, so that whatever is read afterwards stays up to date. When the
-   * connection fails or is slow, it resolves without one, and a later one counts as a reconnection.
-   */
-  async start(): Promise<void> {
+  start(): void {
     if (!this.stopped) return;
     this.stopped = false;
     this.tookDisconnectedInitialSnapshot = false;
@@ -125,12 +122,16 @@ export class StandaloneSignalRSyncUpdateTransport implements SyncUpdateTransport
       onAppActiveChange((active) => this.handleAppStateChange(active)),
       onWindowEvent("online", () => this.retryNow()),
     );
-    const firstAttempt = new Promise<void>((resolve) => {
+    this.firstAttempt = new Promise((resolve) => {
       this.endFirstAttempt = resolve;
     });
     void this.connect();
     if (this.backgrounded) this.endFirstAttempt();
-    await settlesWithin(firstAttempt, FIRST_CONNECT_WAIT_MS);
+  }
+
+  /** When the connection fails or is slow, this resolves without one, and a later one is a reconnection. */
+  async waitUntilConnected(): Promise<void> {
+    await settlesWithin(this.firstAttempt, FIRST_CONNECT_WAIT_MS);
     if (!this.stopped && !this.hasConnected) this.takeDisconnectedSnapshot();
   }
 

@@ -11,11 +11,12 @@ export interface SyncUpdateTransport {
   onUpdate(handler: (update: unknown) => void): () => void;
   onEphemeral?(handler: (event: unknown) => void): () => void;
   onReconnect?(handler: (reconnect?: SyncReconnect) => void): () => void;
-  /**
-   * What is read after `start` has completed may count on updates. A transport that completes it before
-   * it is connected reports its first connection as a reconnect.
-   */
   start?(): void | Promise<void>;
+  /**
+   * What is read after this wait may count on updates. A transport that ends it before it is connected
+   * reports its first connection as a reconnect.
+   */
+  waitUntilConnected?(): Promise<void>;
   stop?(): void | Promise<void>;
 }
 

@@ -6,19 +6,24 @@ import { UpdateConnection } from "./updateConnection";
 
 async function slowConnection() {
   const { deps } = await createTestSyncClient();
-  const [made, started] = [deferred(), deferred()];
+  const [made, connected] = [deferred(), deferred()];
   const unsubscribe = vi.fn();
-  const transport = { onUpdate: () => unsubscribe, start: () => started.promise, stop: vi.fn() };
+  const transport = {
+    onUpdate: () => unsubscribe,
+    start: vi.fn(),
+    waitUntilConnected: () => connected.promise,
+    stop: vi.fn(),
+  };
   const create = vi.fn(() => made.promise.then(() => transport));
   const connection = new UpdateConnection(
     new SyncClientCore({ ...deps, updateTransport: { create } }, vi.fn()),
     { onUpdate: vi.fn(), onEphemeral: vi.fn(), onReconnect: vi.fn() },
   );
-  return { connection, create, made, started, transport, unsubscribe };
+  return { connection, create, made, connected, transport, unsubscribe };
 }
 
-test("overlapping calls make one transport, and all wait until it has started", async () => {
-  const { connection, create, made, started } = await slowConnection();
+test("overlapping calls make one transport, and all wait until it is connected", async () => {
+  const { connection, create, made, connected } = await slowConnection();
   const onReady = vi.fn();
   void connection.ensureUpdateTransport().then(onReady);
   void connection.ensureUpdateTransport().then(onReady);
@@ -27,14 +32,14 @@ test("overlapping calls make one transport, and all wait until it has started", 
   void connection.ensureUpdateTransport().then(onReady);
   await advance();
   expect(onReady).not.toHaveBeenCalled();
-  started.resolve();
+  connected.resolve();
   await advance();
   expect(onReady).toHaveBeenCalledTimes(3);
   expect(create).toHaveBeenCalledTimes(1);
 });
 
-test("a transport stopped while it starts is stopped again afterwards, and is not reused", async () => {
-  const { connection, create, made, started, transport, unsubscribe } = await slowConnection();
+test("a transport stopped while it connects is stopped again afterwards, and is not reused", async () => {
+  const { connection, create, made, connected, transport, unsubscribe } = await slowConnection();
   void connection.ensureUpdateTransport();
   made.resolve();
   await advance();
@@ -43,7 +48,7 @@ test("a transport stopped while it starts is stopped again afterwards, and is no
   void connection.ensureUpdateTransport();
   expect(create).toHaveBeenCalledTimes(2);
   transport.stop.mockClear();
-  started.resolve();
+  connected.resolve();
   await advance();
   expect(transport.stop).toHaveBeenCalledTimes(1);
 });

@@ -60,6 +60,7 @@ export class UpdateConnection {
       if (isCurrent()) {
         this.attach(transport, isCurrent);
         await transport.start?.();
+        await transport.waitUntilConnected?.();
       }
       if (!isCurrent()) await this.close(transport);
     } catch (error) {
