@@ -1,4 +1,5 @@
 /** What the start of a client reads, and in which order. */
+import { deferred } from "@zanvo/zoda/testing/deferred";
 import { expect, test } from "vitest";
 import { unavailableResponse } from "../../dev/platform/testing/testPlatform";
 import {
@@ -37,11 +38,18 @@ test("a queue that a screen asked for before the keys were open is shown", async
   await other.sessions.sendMessage(id, "wait");
   await other.sessions.queueMessage(id, "echo later");
 
+  // The sessions' keys come with their rows.
+  const asked = deferred();
+  platform.interceptRequests(async (request, proceed) => {
+    if (new URL(request.url).pathname.startsWith("/v1/sessions")) await asked.promise;
+    return proceed();
+  });
   const client = createClient(account);
   const opened = client.open();
   await eventually(() => expect(client.session(id)).toBeDefined());
   const queue = client.watchQueue(id);
   expect(await client.sessions.listQueuedMessages(id)).toEqual([]);
+  asked.resolve();
   await opened;
   await eventually(() => expect(queue()).toMatchObject([{ text: "echo later" }]));
 });
