@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { continueList, sharedLength } from "./continuedLists";
+import { continueList, sharedLength, unchangingList } from "./continuedLists";
 
 test("two lists share the items up to their first difference, however they came about", () => {
   const start = continueList(["a"], ["b"]);
@@ -16,4 +16,12 @@ test("two lists share the items up to their first difference, however they came 
     [[], long, 0],
   ];
   for (const [left, right, shared] of cases) expect(sharedLength(left, right)).toBe(shared);
+});
+
+test("a list is compared as it is now, also once a longer one has continued it", () => {
+  const start = ["a", "b"];
+  const long = continueList(start, ["c"]);
+  start[1] = "x";
+  expect(sharedLength(start, long)).toBe(1);
+  expect(unchangingList(start)).not.toBe(start);
 });

@@ -8,19 +8,14 @@ interface Origin {
   readonly start: Origin | undefined;
 }
 
+/** Holds only lists that were made here, and so never change. */
 const origins = new WeakMap<List, Origin>();
 
-function originOf(list: List): Origin {
-  const origin = origins.get(list) ?? { length: list.length, start: undefined };
-  origins.set(list, origin);
-  return origin;
-}
-
-/** Neither list may change afterwards. */
+/** `sharedLength` of two lists that continue `start` skips it only if `start` was made here, too. */
 export function continueList<Item>(start: readonly Item[], rest: readonly Item[]): readonly Item[] {
   if (rest.length === 0) return start;
   const list = start.concat(rest);
-  origins.set(list, { length: list.length, start: originOf(start) });
+  origins.set(list, { length: list.length, start: origins.get(start) });
   return list;
 }
 

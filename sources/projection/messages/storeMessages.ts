@@ -96,15 +96,20 @@ export function buildStoreMessages(
 
 const inertCopies = new WeakMap<
   ProjectedRows,
-  { readonly idMap: ForkMessageIdMap | null; readonly messages: StoreMessage[] }
+  { readonly idMap: ForkMessageIdMap | null; readonly messages: readonly StoreMessage[] }
 >();
 
 /** Copied rows never change, so their messages stay the same objects too. */
-function inertMessages(copied: ProjectedRows, idMap: ForkMessageIdMap | null): StoreMessage[] {
+function inertMessages(
+  copied: ProjectedRows,
+  idMap: ForkMessageIdMap | null,
+): readonly StoreMessage[] {
   const known = inertCopies.get(copied);
   if (known?.idMap === idMap) return known.messages;
   const { messages, reducerState } = copied.projection;
-  const inert = makeForkHistoryInert(messages, reducerState?.zodaTurnUsage?.turns, idMap ?? {});
+  const turns = reducerState?.zodaTurnUsage?.turns;
+  // As a continued list, it need not be compared again for each new row.
+  const inert = continueList([], makeForkHistoryInert(messages, turns, idMap ?? {}));
   inertCopies.set(copied, { idMap, messages: inert });
   return inert;
 }
