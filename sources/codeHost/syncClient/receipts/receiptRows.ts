@@ -147,10 +147,11 @@ export function isMarkerRow(row: DecryptedSessionMessage): boolean {
   return event?.t === "turn-end" && Object.hasOwn(event, "zodaTurnReceipt");
 }
 
-export function filterUnverifiedZodaSessionTurnRows(
-  rows: readonly DecryptedSessionMessage[],
-): DecryptedSessionMessage[] {
-  return rows.filter((row) => !isMarkerRow(row));
+/** Entries of missing rows stay. */
+export function filterUnverifiedZodaSessionTurnRows<
+  Row extends DecryptedSessionMessage | null | undefined,
+>(rows: readonly Row[]): Row[] {
+  return rows.filter((row) => !row || !isMarkerRow(row));
 }
 
 export function sameZodaTurnReceipts(
