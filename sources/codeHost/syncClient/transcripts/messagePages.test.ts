@@ -39,6 +39,14 @@ test.each([
   await expect(fetchMessagesAfter(pages(page), "s", 5)).rejects.toThrow(message);
 });
 
+test("every field of a row is kept", async () => {
+  const sent = { ...row(1), localId: "l", createdAt: 5, sender: "a" };
+  const message = { ...sent, content: { ...sent.content, keyId: 2 } };
+  expect(await fetchMessagesAfter(pages({ messages: [message], hasMore: false }), "s", 0)).toEqual([
+    message,
+  ]);
+});
+
 test("a page that never comes fails after 15 seconds", async () => {
   vi.useFakeTimers();
   const read = fetchMessagesAfter({ fetchJson: () => new Promise(() => undefined) }, "s", 0);

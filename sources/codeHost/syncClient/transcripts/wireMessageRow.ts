@@ -10,15 +10,19 @@ export interface WireMessageRow extends EncryptedSessionMessage {
   readonly content: { readonly t: string; readonly c?: string };
 }
 
-/** Never throws: a missing id or content type reads as "", and the caller decides what that means. */
+/**
+ * Never throws: a missing id or content type reads as "", and the caller decides what that means. Other
+ * fields are kept as they came.
+ */
 export function toWireMessageRow(row: UnknownRecord): WireMessageRow {
-  const { t, c } = asRecord(row.content);
+  const { t, c, ...others } = asRecord(row.content);
   return {
+    ...row,
     id: nullableString(row.id) ?? "",
     seq: numberOr(row.seq, 0),
     localId: nullableString(row.localId),
     createdAt: timestampOr(row.createdAt, 0),
-    content: { t: nullableString(t) ?? "", c: nullableString(c) ?? undefined },
+    content: { ...others, t: nullableString(t) ?? "", ...(typeof c === "string" && { c }) },
   };
 }
 
@@ -31,6 +35,8 @@ export async function decryptWireRow(
   key: SessionEncryption,
   row: WireMessageRow,
 ): Promise<DecryptedSessionMessage> {
+  const { id, seq, localId, createdAt } = row;
   const ciphertext = ciphertextOf(row);
-  return { ...row, content: ciphertext && (await key.decryptRaw(ciphertext)) };
+  const content = ciphertext && (await key.decryptRaw(ciphertext));
+  return { id, seq, localId, content, createdAt };
 }
