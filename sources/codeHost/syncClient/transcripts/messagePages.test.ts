@@ -1,3 +1,4 @@
+import { onAbort } from "@zanvo/zoda/lib/abort";
 import { afterEach, expect, test, vi } from "vitest";
 import { fetchMessagesAfter } from "./messagePages";
 
@@ -47,9 +48,14 @@ test("every field of a row is kept", async () => {
   ]);
 });
 
-test("a page that never comes fails after 15 seconds", async () => {
+test.each([
+  { request: "goes on", isHeeding: false },
+  { request: "fails on the abort", isHeeding: true },
+])("a page that never comes fails after 15 seconds if its request $request", async (how) => {
   vi.useFakeTimers();
-  const read = fetchMessagesAfter({ fetchJson: () => new Promise(() => undefined) }, "s", 0);
+  const fetchJson = (_path: string, init?: RequestInit) =>
+    new Promise((_resolve, reject) => how.isHeeding && onAbort(init?.signal, reject));
+  const read = fetchMessagesAfter({ fetchJson }, "s", 0);
   await Promise.all([
     expect(read).rejects.toThrow("Zanvo backend did not respond."),
     vi.advanceTimersByTimeAsync(15_000),

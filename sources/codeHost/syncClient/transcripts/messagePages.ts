@@ -1,5 +1,5 @@
 /** Reads a session's encrypted transcript rows page by page. */
-import { linkAbort, raceWithSignal } from "@zanvo/zoda/lib/abort";
+import { linkAbort, raceWithSignal, throwIfAborted } from "@zanvo/zoda/lib/abort";
 import { asRecord, isFilledText } from "@zanvo/zoda/lib/records";
 import { sessionMessagesPath } from "@zanvo/zoda/server/apiPaths";
 import type { JsonRequests } from "../clientCore";
@@ -80,7 +80,12 @@ async function fetchPage(requests: JsonRequests, path: string): Promise<MessageP
     reason: () => new Error("Zanvo backend did not respond. Check that it is running, then retry."),
   });
   const request = requests.fetchJson(path, { method: "GET", signal });
-  const { messages, hasMore } = asRecord(await raceWithSignal(request, signal).finally(release));
+  const response = await raceWithSignal(request, signal).finally(() => {
+    release();
+    // A request that fails on the abort itself does not say that its time was up.
+    throwIfAborted(signal);
+  });
+  const { messages, hasMore } = asRecord(response);
   if (!Array.isArray(messages) || typeof hasMore !== "boolean") {
     throw new Error("Invalid session message response: expected messages and hasMore.");
   }
