@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { event, transcript } from "../testing/transcriptRows";
 import { instantFromDuration } from "./providerLimits";
-import { normalizeProviderStatusPatch } from "./providerStatus";
+import { formatProviderStatusFallback, normalizeProviderStatusPatch } from "./providerStatus";
 import { buildStoreMessages } from "./storeMessages";
 
 it.each<[object, object | null]>([
@@ -50,6 +50,13 @@ it.each<[unknown, string | null]>([
   [`${"9".repeat(400)}d`, null],
 ])("turns a duration into an instant (%#)", (duration, instant) => {
   expect(instantFromDuration(duration, 0)).toBe(instant);
+});
+
+it("describes a status whose kind is no text", () => {
+  const kind = 429 as unknown as string;
+  expect(formatProviderStatusFallback({ kind })).toBe(
+    "The provider route reported a provider status update.",
+  );
 });
 
 it("merges a transcript's reports, also when their times are outside the range of dates", () => {

@@ -124,8 +124,8 @@ export function readProviderFailurePatch(
 
 export function formatProviderStatusFallback(patch: ProviderStatusPatch): string {
   if (patch.message) return patch.message;
-  const provider = patch.providerId ?? "provider";
-  const kind = patch.kind?.toLowerCase() ?? "";
+  const provider = nullableString(patch.providerId) ?? "provider";
+  const kind = nullableString(patch.kind)?.toLowerCase() ?? "";
   if (kind.includes("failover")) return `The ${provider} route failed over.`;
   if (/limit|quota|rate|usage/.test(kind) && !reportsWhatIsLeft(patch)) {
     return `The ${provider} route hit a usage limit.`;

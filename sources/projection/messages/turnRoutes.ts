@@ -1,4 +1,5 @@
 /** The route of a turn (its model and reasoning effort), stamped on the user message that opened it. */
+import { trimmedOrNull } from "@zanvo/zoda/lib/records";
 import type { StoreMessage } from "@zanvo/zoda/records/storeMessage";
 import { type Draft, setIfPresent } from "./fieldReaders";
 
@@ -45,5 +46,5 @@ export function stampUserTurnRoutes(
 }
 
 export function trimmedTurn(message: StoreMessage): string | null {
-  return message.turn?.trim() || null;
+  return trimmedOrNull(message.turn);
 }

@@ -3,6 +3,7 @@
 import { textOf, trimmedOrNull } from "@zanvo/zoda/lib/records";
 import { capitalized, collapseWhitespace, cutText } from "@zanvo/zoda/lib/text";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
+import { nonEmptyString } from "../messages/fieldReaders";
 import { PLAN_REVIEW_TOOL } from "../messages/sessionEnvelope";
 import { recordOf } from "../messages/toolValues";
 import { guardedToolOfGateId } from "./gateIds";
@@ -12,7 +13,7 @@ const EXPIRY_REASON = /approval (?:request )?expired/i;
 const MAX_REASON_LENGTH = 160;
 
 export function guardedToolName({ start, base }: ToolCallGroup): string {
-  return start?.text || guardedToolOfGateId(base.tool.id);
+  return nonEmptyString(start?.text) ?? guardedToolOfGateId(base.tool.id);
 }
 
 /** The answer as an expired permission, when it is the denial that the server gives on expiry. */

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { applyWorkflowRailPresentation } from "../messages/workflowRailPresentation";
 import {
   agentText,
   event,
@@ -350,4 +351,29 @@ describe("gates", () => {
     expect(pendingPermissionGates(messages)).toEqual([]);
     expect(resolvedPermissionGateIds(messages)).toEqual(["zoda:bash:1"]);
   });
+});
+
+it.each(["turn", "text"])("reads the field %s as absent if it is no text", (field) => {
+  const messages = messagesOf(
+    bash("a", "ls"),
+    gate(1, "ls"),
+    bash("b", "rm"),
+    notice("turn.failed", "error", "No"),
+    userText("Go on"),
+    agentText("c", { turn: "t2" }),
+    gate(2, "rm"),
+    answer({ result: "denied" }),
+  );
+  const read = (value: unknown) => {
+    const changed = messages.map((message, index) =>
+      index === 0 ? message : { ...message, [field]: value },
+    );
+    const results = [
+      buildInvocations(changed),
+      pendingPermissionGates(changed),
+      applyWorkflowRailPresentation(changed, { loopActive: true }),
+    ];
+    return JSON.stringify(results, (_key, each) => (each === value ? undefined : each));
+  };
+  expect(read(0.5)).toBe(read(undefined));
 });

@@ -45,7 +45,7 @@ export function buildInvocations(
     const terminal = terminalTurns.get(start.turn);
     if (terminal) return terminal.createdAt >= start.createdAt ? terminal : null;
     // A user can steer a running turn, so an answer to newer input closes only calls without a turn.
-    const movedOn = (start.turn ? latestBegan : answeredInputOrder) > startOrder;
+    const movedOn = (trimmedTurn(start) ? latestBegan : answeredInputOrder) > startOrder;
     const leftBehind = !end && (runnerGone || movedOn);
     if (!leftBehind) return null;
     return { createdAt: start.createdAt, result: TOOL_STOPPED_RESULT, stopped: false };

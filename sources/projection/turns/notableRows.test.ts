@@ -108,6 +108,11 @@ it.each<[string, unknown, string | null]>([
   expect(ordinaryToolTitle(kind, input)).toBe(title);
 });
 
+it("gives a call no row if its kind is no text", () => {
+  const kind = undefined as unknown as string;
+  expect(notableRow(kind, null, { command: "ls" }, null, "completed")).toBeNull();
+});
+
 it("reads a command with a long run of blanks in linear time", () => {
   expect(commandNotableKind(`zndt${" ".repeat(400_000)}"\n"`)).toBeNull();
 });

@@ -124,7 +124,7 @@ export function notableRow(
     simpleCommands(commandLine).find((each) => simpleCommandKind(each) === kind) ?? commandLine;
   const output = resultTextOf(result);
   const git = readGitCommand(command, output);
-  if (git?.kind === kind) {
+  if (git && git.kind === kind) {
     const [icon, verb] = GIT_ROWS[git.kind];
     return row(icon, verb, cut(git.names.filter(Boolean).join(" "), 90));
   }

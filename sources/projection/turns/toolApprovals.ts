@@ -1,6 +1,7 @@
 /** Folds each permission gate, waiting or answered, into the tool call that it guards. */
 import { isRecord, stringifyJson } from "@zanvo/zoda/lib/records";
 import type { StoreMessage, ToolPermission } from "@zanvo/zoda/records/storeMessage";
+import { nonEmptyString } from "../messages/fieldReaders";
 import { isSubagent } from "../messages/subagents";
 import { namesInput } from "../messages/toolValues";
 import { expiredPermission, guardedToolName } from "./gateOutcomes";
@@ -115,7 +116,7 @@ function approvalOf(
 ): ToolApproval {
   const { start } = gate;
   return {
-    turn: start?.turn || null,
+    turn: nonEmptyString(start?.turn),
     agent: start?.agent || null,
     guardedTool: guardedToolName(gate),
     input: start?.tool.input ?? start?.tool.arguments ?? null,

@@ -1,6 +1,7 @@
 /** Pairs the start and end messages of each tool call, and finds the turns that ended on open calls. */
 import { isRecord } from "@zanvo/zoda/lib/records";
 import type { StoreMessage, StoreToolCall } from "@zanvo/zoda/records/storeMessage";
+import { nonEmptyString } from "../messages/fieldReaders";
 import { isGateTool, TERMINAL_TURN_SERVICE_CODES } from "../messages/sessionEnvelope";
 import { recordOf } from "../messages/toolValues";
 
@@ -51,8 +52,9 @@ export function hasFinishedState({ tool }: ToolMessage): boolean {
 export function findTerminalTurns(messages: readonly StoreMessage[]): TerminalTurns {
   const turns = new Map<string, TerminalTurn>();
   messages.forEach((message, order) => {
-    const { turn, kind, content, createdAt, serviceZoda } = message;
-    if (!turn) return;
+    const { kind, content, createdAt, serviceZoda } = message;
+    const turn = nonEmptyString(message.turn);
+    if (turn === null) return;
     const isStopNotice = kind === "agent-event" && message.text === STOP_NOTICE;
     const closes =
       kind === "agent-error"
