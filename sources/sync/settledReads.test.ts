@@ -136,4 +136,9 @@ test("an abort ends only the wait, and a later rejection is not unhandled", asyn
     message: "The operation was aborted.",
   });
   expect(await raceAbort(count())).toBe(1);
+
+  const leaving = new AbortController();
+  const wait = raceAbort(Promise.reject(new Error("early")), leaving.signal);
+  leaving.abort("left");
+  await expect(wait).rejects.toThrow("early");
 });

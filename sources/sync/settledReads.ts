@@ -3,7 +3,7 @@
  * realtime events.
  */
 import { currentAccountKey } from "@zanvo/zoda/host/readOwnerScope";
-import { raceWithSignal, throwGivenReason } from "@zanvo/zoda/lib/abort";
+import { isAbortError, raceWithSignal, throwGivenReason } from "@zanvo/zoda/lib/abort";
 import {
   type ControlInvalidationEvent,
   isConversationIngestInvalidation,
@@ -133,7 +133,7 @@ export async function raceAbort<Result>(
   try {
     return await raceWithSignal(operation, signal);
   } catch (error) {
-    throwGivenReason(signal);
+    if (isAbortError(error)) throwGivenReason(signal);
     throw error;
   }
 }
