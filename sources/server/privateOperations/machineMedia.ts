@@ -1,7 +1,10 @@
 import { requestPath } from "../requestPath";
-import { type PrivateOperationFetch, withJson } from "./operation";
+import { type PrivateOperationFetch, withGivenOptions, withJson } from "./operation";
 
-export function createPrivateMachineMediaOperations<Result>(send: PrivateOperationFetch<Result>) {
+export function createPrivateMachineMediaOperations<Result>(
+  transport: PrivateOperationFetch<Result>,
+) {
+  const send = withGivenOptions(transport);
   return {
     readComputerTakeover: async (machineId: string) =>
       send(requestPath`/v1/machines/${machineId}/computer/takeover`),
