@@ -50,11 +50,10 @@ function portOfSharedWorker(port: MessagePort): AccountWorkerPort {
     isDedicated: false,
     post: (message) => port.postMessage(message),
     subscribe(listener) {
-      // Setting the handler also starts the port.
-      port.onmessage = ({ data }) => listener(data);
-      return () => {
-        port.onmessage = null;
-      };
+      const receive = ({ data }: MessageEvent): void => listener(data);
+      port.addEventListener("message", receive);
+      port.start();
+      return () => port.removeEventListener("message", receive);
     },
     close: () => port.close(),
   };
