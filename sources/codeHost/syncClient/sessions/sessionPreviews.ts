@@ -8,6 +8,8 @@ import type { MessageRangeLoader } from "../transcripts/messagePages";
 import type { WireMessageRow } from "../transcripts/wireMessageRow";
 
 interface KnownPreview extends PreviewSearch {
+  /** Another program's encryption may open several sessions with one object. */
+  readonly sessionId: string;
   readonly preview: SessionPreview;
   /** The rows that the preview was made from. */
   readonly source: string;
@@ -23,19 +25,20 @@ export async function decryptPreview(
   fence: number,
   loadRange?: MessageRangeLoader,
 ): Promise<SessionPreview> {
-  const { lastMessages } = session;
+  const { id: sessionId, lastMessages } = session;
   const source = JSON.stringify([fence, ...lastMessages.map(({ id }) => id)]);
-  const known = knownPreviews.get(key);
+  const last = knownPreviews.get(key);
+  const known = last?.sessionId === sessionId ? last : null;
   if (known?.source === source) return known.preview;
 
   const search: PreviewSearch = { searched: known?.searched ?? null };
   const preview = await resolveSessionPreview(
     lastMessages,
     (rows) => key.decryptMessages(rows),
-    async (afterSeq, upToSeq) => loadRange?.(session.id, afterSeq, upToSeq) ?? [],
+    async (afterSeq, upToSeq) => loadRange?.(sessionId, afterSeq, upToSeq) ?? [],
     fence,
     search,
   );
-  if (search.searched) knownPreviews.set(key, { ...search, preview, source });
+  if (search.searched) knownPreviews.set(key, { ...search, sessionId, preview, source });
   return preview;
 }
