@@ -1,6 +1,6 @@
 /** Turns the server's machine rows into records, decrypting their encrypted fields. */
 import { type ReadOwnerScope, readOwnerScopeKey } from "@zanvo/zoda/host/readOwnerScope";
-import { decodeAnyBase64, wipe } from "@zanvo/zoda/lib/bytes";
+import { decodeAnyBase64 } from "@zanvo/zoda/lib/bytes";
 import {
   asRecord,
   finiteNumberOrNull,
@@ -121,11 +121,9 @@ function decryptorOf(encryption: Encryption): MachineRecordDecryptor {
     try {
       if (!dataKey || !sealed) return null;
       const encryptor = await encryption.openEncryption?.(dataKey);
-      return (await encryptor?.decrypt([sealed]))?.[0];
+      return (await encryptor?.decrypt([sealed]))?.[0] ?? null;
     } catch {
       return null;
-    } finally {
-      wipe(dataKey);
     }
   };
 }

@@ -62,10 +62,11 @@ test("a deleted session's messages are not kept, and are decrypted anew if it co
   expect(decryptions()).toHaveLength(2);
 });
 
-test("an encryption need not return lasting objects, or be able to forget a session", async () => {
+test("an encryption may keep the key it is given, make new objects, and never forget a session", async () => {
+  const dataKey = new Uint8Array(32).fill(5);
   const whole = await Encryption.create(new Uint8Array(32).fill(7));
   const encryption: SyncEncryption = {
-    decryptEncryptionKey: (key) => whole.decryptEncryptionKey(key),
+    decryptEncryptionKey: async () => dataKey,
     decryptAccountRaw: (key, ciphertext) => whole.decryptAccountRaw(key, ciphertext),
     createConversationForkEncryption: () => whole.createConversationForkEncryption(),
     initializeSessions: (keys) => whole.initializeSessions([[SESSION, keys.get(SESSION)]]),
@@ -92,6 +93,7 @@ test("an encryption need not return lasting objects, or be able to forget a sess
   await notify();
   expect(deps.deliverSessionNotification).toHaveBeenCalledTimes(1);
   expect(client.hasKey(SESSION)).toBe(false);
+  expect(dataKey).toEqual(new Uint8Array(32).fill(5));
 });
 
 test("a new server under the same epoch disowns the keys and the events of the old one", async () => {

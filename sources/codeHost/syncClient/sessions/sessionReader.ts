@@ -1,4 +1,3 @@
-import { wipe } from "@zanvo/zoda/lib/bytes";
 import type { Session } from "@zanvo/zoda/records/session";
 import { sessionPath } from "@zanvo/zoda/server/apiPaths";
 import type { SyncClientCore } from "../clientCore";
@@ -122,7 +121,8 @@ export class SessionReader {
       });
       return;
     }
-    await encryption.initializeSessions(new Map([[id, dataKey]])).finally(() => wipe(dataKey));
+    // The key stays as it is, because another program's encryption may keep this very array.
+    await encryption.initializeSessions(new Map([[id, dataKey]]));
   }
 }
 
