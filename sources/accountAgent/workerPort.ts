@@ -15,7 +15,7 @@ export interface AccountWorkerPort {
 }
 
 /** Each instance number has its own URL, and so names another shared worker. */
-export function openAccountWorkerPort(workerInstance: number): AccountWorkerPort {
+export function openAccountWorkerPort(workerInstance: number): AccountWorkerPort | MessagePort {
   const page = pageWindow();
   const url = new URL(WORKER_SCRIPT, page?.location.href);
   if (workerInstance > 0) url.searchParams.set("instance", String(workerInstance));
@@ -24,7 +24,7 @@ export function openAccountWorkerPort(workerInstance: number): AccountWorkerPort
   const shared = mayShareWorker(page?.navigator.userAgent ?? "")
     ? startSharedWorker(url.href, options)
     : null;
-  if (shared) return portOfSharedWorker(shared.port);
+  if (shared) return shared.port;
   const worker = startDedicatedWorker(url.href, options);
   if (!worker) throw new Error("This browser cannot run the account session worker.");
   return {
@@ -40,12 +40,9 @@ export function openAccountWorkerPort(workerInstance: number): AccountWorkerPort
   };
 }
 
-/** Accepts a plain message port, too. It counts as one to a shared worker. */
+/** A plain message port counts as one to a shared worker. */
 export function toWorkerPort(port: AccountWorkerPort | MessagePort): AccountWorkerPort {
-  return "postMessage" in port ? portOfSharedWorker(port) : port;
-}
-
-function portOfSharedWorker(port: MessagePort): AccountWorkerPort {
+  if (!("postMessage" in port)) return port;
   return {
     isDedicated: false,
     post: (message) => port.postMessage(message),
