@@ -1,4 +1,3 @@
-import { lookUp } from "@zanvo/zoda/lib/records";
 import type { ReactElement, ReactNode, Ref } from "react";
 import {
   type AccessibilityState,
@@ -252,13 +251,12 @@ function useButtonPalette(): ZodaPalette {
   return { ...palette, text, textSecondary, textTertiary, surface2, surface3: tag };
 }
 
-/** A button of any other size looks like "md". */
-const KNOWN_SIZES = { xs: "sm", sm: "sm", lg: "lg" } as const;
-
 function useButtonMetrics(size: ControlButtonProps["size"] = "md"): ButtonMetrics {
   const inHeader = useHeaderActionScope();
   if (inHeader) return HEADER_ACTION_BUTTON;
-  const effectiveSize = lookUp(KNOWN_SIZES, size) ?? "md";
+  const isSmall = size === "sm" || size === "xs";
+  // An unknown size looks like "md".
+  const effectiveSize = isSmall ? "sm" : size === "lg" ? "lg" : "md";
   return {
     height: BUTTON_HEIGHT[effectiveSize],
     paddingX: BUTTON_PADDING_X[effectiveSize],
