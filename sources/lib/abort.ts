@@ -23,11 +23,8 @@ export function throwIfAborted(signal: AbortSignal | null | undefined, message?:
 }
 
 /** For functions that end like `fetch`: the caller gets its own reason back, even one that is no Error. */
-export function throwGivenReason(
-  signal: AbortSignal | null | undefined,
-  message = "The operation was aborted.",
-): void {
-  if (signal?.aborted) throw signal.reason ?? abortError(message);
+export function throwGivenReason(signal: AbortSignal | null | undefined): void {
+  if (signal?.aborted) throw signal.reason ?? abortError("The operation was aborted.");
 }
 
 /**
