@@ -13,7 +13,6 @@ import type {
 import { windowDraftMemory } from "@zanvo/zoda/drafts/windowDraftMemory";
 import { createSerialQueue } from "@zanvo/zoda/lib/concurrency";
 import { createLog } from "@zanvo/zoda/lib/log";
-import { loadPart } from "@zanvo/zoda/platform/browser/loadPart";
 import { isRecoverableBrowserSessionError } from "./browserSessionErrors";
 import { rememberTabProfile } from "./gateMemory";
 import type { GateStore } from "./gateStore";
@@ -28,11 +27,8 @@ export type RuntimeCallbacks = Pick<
 >;
 
 const createDefaultRuntime: AuthV3RuntimeFactory = async (options) => {
-  const { createAuthV3Runtime } = await loadPart(
-    "runtime",
-    () => import("@zanvo/zoda/accountRuntime/createAuthV3Runtime"),
-  );
-  return createAuthV3Runtime(options);
+  const client = await import("@zanvo/zoda/accountRuntime/createAuthV3Runtime");
+  return client.createAuthV3Runtime(options);
 };
 
 /**
