@@ -105,6 +105,8 @@ export function finiteNumberOrNull(value: unknown): number | null {
 }
 
 /** The value if it is an array, else an empty one. */
+export function asArray<Item>(value: readonly Item[]): readonly Item[];
+export function asArray(value: unknown): readonly unknown[];
 export function asArray(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
 }

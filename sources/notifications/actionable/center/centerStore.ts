@@ -4,7 +4,7 @@ import type {
   InAppNotification,
   NotificationCenterSnapshot,
 } from "../../delivery/inAppNotifications";
-import { dedupeNotifications, listOf } from "../items/itemLists";
+import { dedupeNotifications } from "../items/itemLists";
 import type { ActionableNotification } from "../items/itemTypes";
 import type { ActionableNotificationTransport } from "../transport/transportTypes";
 import {
@@ -88,7 +88,7 @@ export function composeNotificationDrawerItems(
   filter = center.filter,
   now = center.now(),
 ): ActionableNotification[] {
-  return composeDrawer(listOf(history), listOf(items), {
+  return composeDrawer(asArray(history), asArray(items), {
     filter,
     now,
     currentApplicationId: center.currentApplicationId,
@@ -112,7 +112,7 @@ export function combinedNotificationUnreadCount(
 export function listActionableApplicationFilters(items = center.items): string[] {
   return [
     ...new Set(
-      listOf(items)
+      asArray(items)
         .filter(hasVisibleSource)
         .map((item) => item.sourceApplicationId),
     ),

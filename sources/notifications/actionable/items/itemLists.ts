@@ -1,5 +1,5 @@
 /** Filters, dedupes, groups and merges lists of notifications. */
-import { definedFields } from "@zanvo/zoda/lib/records";
+import { asArray, definedFields } from "@zanvo/zoda/lib/records";
 import { isNonEmptyText } from "@zanvo/zoda/workflow/jsonValues";
 import { type ActionableNotification, isTerminal } from "./itemTypes";
 import { sanitizeNotificationAction } from "./sanitizers";
@@ -13,16 +13,11 @@ export interface NotificationGroup {
   readonly latest: ActionableNotification;
 }
 
-/** Other programs call these functions too, and may have something else than a list. */
-export function listOf<Item>(items: readonly Item[]): readonly Item[] {
-  return Array.isArray(items) ? items : [];
-}
-
 export function filterNotificationsByApplication(
   items: Items = [],
   applicationId?: string | null,
 ): ActionableNotification[] {
-  return listOf(items).filter(
+  return asArray(items).filter(
     (item) => !applicationId || item.sourceApplicationId === applicationId,
   );
 }
@@ -49,7 +44,7 @@ export function dedupeNotifications(items: Items = []): ActionableNotification[]
   }: ActionableNotification) =>
     idempotencyKey ? `${accountId}::${sourceApplicationId}::${idempotencyKey}` : `id:${id}`;
   return [
-    ...new Map([...listOf(items)].sort(oldestFirst).map((item) => [keyOf(item), item])).values(),
+    ...new Map([...asArray(items)].sort(oldestFirst).map((item) => [keyOf(item), item])).values(),
   ];
 }
 
@@ -75,7 +70,7 @@ export function reconcileLocalWithRemote(
       ...local,
       ...withOwnGroupKey(remote),
       resolvedChoiceId: remote.resolvedChoiceId ?? local.resolvedChoiceId ?? null,
-      actions: listOf(remote.actions ?? local.actions).map(sanitizeNotificationAction),
+      actions: asArray(remote.actions ?? local.actions).map(sanitizeNotificationAction),
     };
   }
   if (isTerminal(local)) return { ...remote, ...withOwnGroupKey(local) };
@@ -94,7 +89,7 @@ export function applyRemoteNotificationSnapshot(
   localItems: Items = [],
   remoteItems: Items = [],
 ): ActionableNotification[] {
-  const [local, remote] = [listOf(localItems), listOf(remoteItems)];
+  const [local, remote] = [asArray(localItems), asArray(remoteItems)];
   const localById = new Map(local.map((item) => [item.id, item]));
   const listed = new Set(remote.map(({ id }) => id));
   return [

@@ -1,6 +1,6 @@
 /** Keeps the answers that were given offline, in memory only, until the server has settled them. */
+import { asArray } from "@zanvo/zoda/lib/records";
 import { isOfflineFailure } from "../transport/failures";
-import { listOf } from "./itemLists";
 import {
   type ActionableNotification,
   isTerminal,
@@ -43,7 +43,7 @@ export function createNotificationActionReplayQueue(): NotificationActionReplayQ
     },
     drop,
     dropResolved(items = []) {
-      for (const item of listOf(items)) if (isTerminal(item)) drop(item.id);
+      for (const item of asArray(items)) if (isTerminal(item)) drop(item.id);
     },
     async replay(send) {
       const outcomes: NotificationActionResult[] = [];

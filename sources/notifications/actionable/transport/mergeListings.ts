@@ -1,6 +1,6 @@
 /** Picks one copy of a notification that several consumers listed, whatever their order. */
-import { numberOr } from "@zanvo/zoda/lib/records";
-import { dedupeNotifications, listOf, timeOf } from "../items/itemLists";
+import { asArray, numberOr } from "@zanvo/zoda/lib/records";
+import { dedupeNotifications, timeOf } from "../items/itemLists";
 import { type ActionableNotification, isTerminal } from "../items/itemTypes";
 
 /** The first measure that differs decides; the greater value wins. */
@@ -8,7 +8,7 @@ const MEASURES: readonly ((item: ActionableNotification) => number)[] = [
   (item) => numberOr(item.taskVersion, 0),
   (item) => Number(isTerminal(item)),
   (item) => Number(item.visibility === "responder"),
-  (item) => listOf(item.actions).filter((action) => action.commandToken).length,
+  (item) => asArray(item.actions).filter((action) => action.commandToken).length,
   timeOf,
 ];
 
