@@ -17,10 +17,8 @@ export type UnlockAttemptOutcome = "ok" | "other" | KeyOperationFailure;
 
 type Log = (message: string, detail: string) => void;
 
-const PREFIX = "[auth-v3] ";
-/** The client's own log adds the prefix itself. */
-const logError: Log = (line, detail) =>
-  createLog("auth-v3").error(line.replace(PREFIX, ""), detail);
+const AREA = "auth-v3";
+const ownLog = createLog(AREA);
 
 const WORKER_FAILURE = new RegExp(
   `^${ACCOUNT_KEY_OPERATION_FAILED} at ([a-z0-9-]{1,40}) \\(([A-Za-z]{1,40}):`,
@@ -74,25 +72,28 @@ export function formatUnlockAttempts(outcomes: readonly UnlockAttemptOutcome[]):
     .join(";");
 }
 
-export function logKeyOperationFailure(
-  failure: unknown,
-  attempt: number,
-  log: Log = logError,
-): void {
-  log(
-    `${PREFIX}Unlock attempt ${attempt} failed in a key operation; retrying with a fresh session worker.`,
+export function logKeyOperationFailure(failure: unknown, attempt: number, log?: Log): void {
+  write(
+    log,
+    `Unlock attempt ${attempt} failed in a key operation; retrying with a fresh session worker.`,
     failureText(failure),
   );
 }
 
 /** The browser's own crypto message goes to the log, never to the screen. */
-export function readableUnlockFailure(failure: unknown, log: Log = logError): string {
+export function readableUnlockFailure(failure: unknown, log?: Log): string {
   const text = failureText(failure);
   if (!isKeyOperationFailure(failure)) return text;
   const name = errorName(failure);
   const addsName = name !== "" && name !== "Error" && !text.includes(name);
-  log(`${PREFIX}Unlock failed in a key operation.`, addsName ? `${name}: ${text}` : text);
+  write(log, "Unlock failed in a key operation.", addsName ? `${name}: ${text}` : text);
   return KEY_OPERATION_UNLOCK_MESSAGE;
+}
+
+/** The client's own log adds the area itself. */
+function write(log: Log | undefined, message: string, detail: string): void {
+  if (log) log(`[${AREA}] ${message}`, detail);
+  else ownLog.error(message, detail);
 }
 
 function errorName(failure: unknown): string {
