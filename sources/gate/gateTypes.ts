@@ -46,7 +46,10 @@ export type ProfileVaultFactory = (serverUrl: string) => Promise<GateVault>;
 
 /** The inputs that steer the gate's behaviour. It always reads their latest values. */
 export interface GateOptions {
-  /** May load its code on first use, so that the gate shows before the rest of the client has loaded. */
+  /**
+   * May load its code on first use, so that the gate shows before the rest of the client has loaded. The
+   * default does so with the client's own runtime.
+   */
   readonly runtimeFactory?: AuthV3RuntimeFactory;
   /** Opens the profile that another window unlocks, instead of announcing this window's own. */
   readonly followDeviceActiveProfile?: boolean;
