@@ -11,6 +11,13 @@ export default defineConfig({
     expect: { poll: { timeout: 8000 } },
     // A failed test shows what it logged.
     silent: "passed-only",
+    // Node 25 and newer have a localStorage of their own, which would take the place of jsdom's.
+    // Node 20 does not know the option and would refuse to start.
+    execArgv: ["--no-experimental-webstorage"].filter((option) =>
+      process.allowedNodeEnvironmentFlags.has(option),
+    ),
+    // Tests compare times and numbers with their English form, whatever the system's language.
+    env: { LC_ALL: "en_US.UTF-8" },
     projects: [
       {
         extends: true,
