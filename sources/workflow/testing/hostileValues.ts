@@ -13,6 +13,10 @@ function cyclic(): object {
 
 export const UNSERIALIZABLE_VALUES: readonly (readonly [name: string, value: object])[] = [
   ["a cyclic value", cyclic()],
-  ["a very deep value", nested(100_000, (inner) => ({ type: "object", items: inner }))],
+  // Some engines write any depth as JSON, but none writes a BigInt.
+  [
+    "a very deep value",
+    nested(100_000, (inner) => ({ type: "object", items: inner }), { const: 1n }),
+  ],
   ["a BigInt", { type: "object", const: 1n }],
 ];

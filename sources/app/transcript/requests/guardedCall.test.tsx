@@ -10,6 +10,7 @@ import {
 import { dismissPersistedZodaPlanReview } from "@zanvo/zoda/store/planReviews";
 import { deferred } from "@zanvo/zoda/testing/deferred";
 import { requireAimedPresses } from "@zanvo/zoda/ui/controls/aimedPress";
+import { nested } from "@zanvo/zoda/workflow/testing/hostileValues";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openTranscript, press } from "../testing/openTranscript";
 import { createPermissionHandlers } from "./permissionHandlers";
@@ -516,7 +517,8 @@ test("a request of many long edits shows all of them once it is unfolded, in few
 });
 
 test("values nested too deeply to be written as JSON can only be refused", () => {
-  const deep = (): unknown => JSON.parse("[".repeat(50_000) + "]".repeat(50_000));
+  // Some engines write any depth as JSON, but none writes a BigInt.
+  const deep = () => nested(50_000, (inner) => [inner], { end: 1n });
   openTranscript().show(
     toolStart("c1", "znv_fetch", { deep: deep() }),
     gateStart("zoda:fetch:1", "znv_fetch", { deep: deep() }),
