@@ -78,7 +78,10 @@ test("the last row leads to the archived sessions, and opening another session l
   const { titles, update, open } = openList();
   update({ id: "A" });
   expect(screen.queryByRole("button", { name: "Archived sessions" })).toBeNull();
-  update({ id: "B", archived: true }, { id: "C", archived: true });
+  update(
+    { id: "B", archived: true, lastMessageAt: 2 },
+    { id: "C", archived: true, lastMessageAt: 1 },
+  );
   expect(titles()).toBe("Session A");
   await press("Archived sessions");
   expect(titles()).toBe("Session BSession C");
