@@ -10,8 +10,8 @@ import { fileURLToPath } from "node:url";
 const root = fileURLToPath(new URL("..", import.meta.url));
 const CHROMIUM_NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
 
-/** The Chromium named in ZANVO_CHROMIUM, else the one on PATH, else null. */
-export function findChromium() {
+/** The Chromium named in ZANVO_CHROMIUM, else the one on PATH, else Playwright's copy, else null. */
+export async function findChromium() {
   if (process.env.ZANVO_CHROMIUM) return process.env.ZANVO_CHROMIUM;
   for (const folder of (process.env.PATH ?? "").split(delimiter)) {
     for (const name of CHROMIUM_NAMES) {
@@ -24,7 +24,10 @@ export function findChromium() {
       }
     }
   }
-  return null;
+  // This package is not installed yet when a fresh checkout loads the module.
+  const { chromium } = await import("playwright-core");
+  const copy = chromium.executablePath();
+  return existsSync(copy) ? copy : null;
 }
 
 /** Older versions cannot `require` every module that the bundlers load, or not from every folder. */
@@ -50,27 +53,60 @@ function installPackages() {
   writeFileSync(installed, lock);
 }
 
-function installChromium() {
-  if (findChromium()) return;
-  const isDebianRoot = existsSync("/etc/debian_version") && process.getuid?.() === 0;
-  if (!isDebianRoot) {
+async function installChromium() {
+  if (await chromiumStarts()) return;
+  console.log("Installing Chromium …");
+  // Otherwise some packages ask questions.
+  process.env.DEBIAN_FRONTEND = "noninteractive";
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot && isDebian()) installDebianPackage();
+  else downloadCopy(isRoot);
+  if (!(await chromiumStarts())) {
     throw new Error("Install Chromium, or name its program in ZANVO_CHROMIUM.");
   }
-  console.log("Installing Chromium …");
-  const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+}
+
+/** A Chromium that is there may lack system libraries, or files if its download was interrupted. */
+async function chromiumStarts() {
+  const executablePath = await findChromium();
+  if (!executablePath) return false;
+  const { chromium } = await import("playwright-core");
+  try {
+    const browser = await chromium.launch({ executablePath });
+    await browser.close();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** False for Ubuntu, whose package only leads to a snap, which a container cannot run. */
+function isDebian() {
+  const release = "/etc/os-release";
+  return existsSync(release) && /^ID="?debian"?$/m.test(readFileSync(release, "utf8"));
+}
+
+function installDebianPackage() {
   for (const args of [
     ["update", "-qq"],
     ["install", "-y", "-qq", "chromium", "fonts-liberation"],
   ]) {
-    execFileSync("apt-get", args, { stdio: ["ignore", "ignore", "inherit"], env: environment });
+    execFileSync("apt-get", args, { stdio: ["ignore", "ignore", "inherit"] });
   }
+}
+
+/** Fetches Playwright's copy. Only root can also install the libraries that it needs. */
+function downloadCopy(isRoot) {
+  const program = join(root, "node_modules/playwright-core/cli.js");
+  const args = [program, "install", "--no-shell", "chromium", ...(isRoot ? ["--with-deps"] : [])];
+  spawnSync(process.execPath, args, { stdio: "inherit" });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   try {
     checkNode(process.versions.node);
     installPackages();
-    if (process.argv.includes("--tests")) installChromium();
+    if (process.argv.includes("--tests")) await installChromium();
   } catch (error) {
     console.error(error.message);
     process.exit(1);

@@ -3,7 +3,7 @@ import { findChromium } from "../../tools/setup.mjs";
 
 /** Launches Chromium with WebRTC allowed on the loopback address, where all its traffic stays. */
 export async function launchChromium(): Promise<Browser> {
-  const executablePath = findChromium();
+  const executablePath = await findChromium();
   if (!executablePath) throw new Error("Install Chromium, or name its program in ZANVO_CHROMIUM.");
   return chromium.launch({
     executablePath,
