@@ -1,6 +1,6 @@
 /**
  * Prepares a fresh checkout: installs the locked packages and, with "--tests", Chromium. It runs before
- * `npm start` and `npm test` and may use only Node's built-in modules, since nothing else is installed yet.
+ * `npm start` and `npm test`. Nothing is installed yet when it loads, so it imports packages only later.
  */
 import { execFileSync, spawnSync } from "node:child_process";
 import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
@@ -24,7 +24,6 @@ export async function findChromium() {
       }
     }
   }
-  // This package is not installed yet when a fresh checkout loads the module.
   const { chromium } = await import("playwright-core");
   const copy = chromium.executablePath();
   return existsSync(copy) ? copy : null;
@@ -56,7 +55,7 @@ function installPackages() {
 async function installChromium() {
   if (await chromiumStarts()) return;
   console.log("Installing Chromium …");
-  // Otherwise some packages ask questions.
+  // Otherwise, some of Debian's and Ubuntu's packages ask questions while they are installed.
   process.env.DEBIAN_FRONTEND = "noninteractive";
   const isRoot = process.getuid?.() === 0;
   if (isRoot && isDebian()) installDebianPackage();
